@@ -28,7 +28,7 @@ const DistributorInterruptSet::Access DistributorInterruptSet::accesses[] = {
     {Never, Never, [](const auto &i) -> std::uint8_t { return i.isEnabled; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isEnabled = true; }},
     {Never, Never, [](const auto &i) -> std::uint8_t { return i.isEnabled; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isEnabled = false; }},
     {ToSetPending, ToSetPending, [](const auto &i) -> std::uint8_t { return i.isPending(); }, [](auto &i, std::uint8_t, std::uint32_t) { i.isLatched = true; }},
-    {ToSetPending, ToClearPending, [](const auto &i) -> std::uint8_t { return i.isPending(); }, [](auto &i, std::uint8_t, std::uint32_t) { i.isLatched = false; }},
+    {ToSetPending, ToClearPending, [](const auto &i) -> std::uint8_t { return i.isPending(); }, [](auto &i, std::uint8_t, std::uint32_t) { i.clearLatch(); }},
     {ToSeeActive, Never, [](const auto &i) -> std::uint8_t { return i.isActive; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isActive = true; }},
     {ToSeeActive, Never, [](const auto &i) -> std::uint8_t { return i.isActive; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isActive = false; }},
     {Never, Never, [](const auto &i) { return i.priority; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.priority = value; }},

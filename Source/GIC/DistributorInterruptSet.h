@@ -47,6 +47,11 @@ struct DistributorInterrupt {
             isLatched = value != 0;
         senders = value;
     }
+    void clearLatch()
+    {
+        isLatched = false;
+        senders = 0;
+    }
     bool isFixed() const { return isLocked && !isGroup1 && !isSecureGroup1; }
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
     bool isReady() const { return isPending() && isEnabled && !isActive; } // can be offered to a core

@@ -160,7 +160,7 @@ void Redistributor::handleActivate(const Command &activate)
         if (isLegacySGI(plain))
             interrupt.setSenders(interrupt.senders & ~(1u << (id >> senderShift)));
         else
-            interrupt.isLatched = false;
+            interrupt.clearLatch();
         tellOfUpdate(InterruptField::SetActive, plain);
         if (!interrupt.isPending())
             tellOfUpdate(InterruptField::SetPending, plain);

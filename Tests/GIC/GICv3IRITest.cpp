@@ -846,6 +846,38 @@ TEST_F(GICv3IRITest, OffersNoInterruptOfVersion2WithoutSender)
     EXPECT_EQ(told, id);
 }
 
+// An interrupt of version 2 ends after it has become one that is routed by affinity. Its sender can send it again when it is one of version 2 again.
+TEST_F(GICv3IRITest, ForgetsSendersWithTheInterruptThatTheySent)
+{
+    constexpr unsigned id = 5;
+    constexpr std::uint64_t send = 0xF00, clearPending = 0x280;
+    constexpr std::uint32_t routesNonSecureOnly = 0x27, toItself = 2 << 24;
+    for (std::uint32_t i = 0; i < std::size(cores); ++i)
+        cores[i].comms.setAXIMasterID(i);
+    kq::Signal reset;
+    kq::connectPorts(reset, gic->findPort("reset"));
+    reset.drive(true);
+    write(distributor + control, routesNonSecureOnly);
+    write(firstCore + waker, 0);
+    cores[0].enableGroups();
+    write(distributor + enables, 1 << id, false, 2, 0);
+    for (const bool isTaken : {true, false, true}) {
+        write(distributor + send, toItself | id, false, 2, 0);
+        EXPECT_EQ(cores[0].offered, id);
+        write(firstCore + privateFrame + groups, 1 << id);
+        if (isTaken) {
+            EXPECT_EQ(cores[0].take(), id);
+            Command end(Command::Deactivate, id, 0);
+            end.set(10, 8, 7);
+            cores[0].comms.send(end);
+        } else {
+            write(firstCore + privateFrame + clearPending, 1 << id);
+        }
+        EXPECT_EQ(cores[0].offered, none);
+        write(firstCore + privateFrame + groups, 0);
+    }
+}
+
 struct ExtendedRangesTest : GICv3IRITest {
     ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
 };
