@@ -191,7 +191,7 @@ void Redistributor::handleDeactivate(const Command &deactivate)
     send(Command(Command::DeactivateAcknowledge));
 }
 
-void Redistributor::handleGenerateSGI(const Command &request)
+void Redistributor::handleGenerateSGI(Command request)
 {
     const bool isForAll = request.get(7), hasLevel3 = request.get(8);
     if (!isForAll && hasLevel3 && !configuration.hasAffinity3) {
@@ -205,6 +205,8 @@ void Redistributor::handleGenerateSGI(const Command &request)
             monitor.fire(UnitEvent::Level3Ignored, request.get(55, 48));
         if (!isForAll && request.get(9) && request.get(59, 56) && !configuration.hasRangeSelector)
             monitor.fire(UnitEvent::RangeIgnored);
+        if (!request.get(9) || !configuration.hasRangeSelector)
+            request.set(59, 56, 0);
         distributor.sendSGI(*this, request);
     }
     send(Command(Command::GenerateSGIAcknowledge));
@@ -490,7 +492,7 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
                            : group == Group::NonSecureOne;
         isAllowed |= reg == SGI1R && group == Group::NonSecureOne && !hasSecurity && configuration.isSecureWithOneState;
     }
-    if (!isAllowed || isLegacySGI(id)) {
+    if (!isAllowed || reg > ASGI1R || isLegacySGI(id)) {
         const bool isEnabled = interrupt.isEnabled || (isLegacySGI(id) && configuration.alwaysEnablesSoftwareInterrupts);
         return monitor.fire(UnitEvent::SGIDropped, id, isEnabled, interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1, reg, isNonSecure, interrupt.nonSecureAccess, isLegacySGI(id));
     }

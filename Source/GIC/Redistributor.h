@@ -111,7 +111,7 @@ private:
     void receive(std::uint8_t length, const std::uint8_t *bytes);
     void handleActivate(const Command &activate);
     void handleDeactivate(const Command &deactivate);
-    void handleGenerateSGI(const Command &request);
+    void handleGenerateSGI(Command request);
     void handleUpstreamWrite(const Command &write);
     void handleSettingsAcknowledge(const Command &acknowledge);
     bool isForGuest(std::uint64_t value) const;

@@ -846,6 +846,33 @@ TEST_F(GICv3IRITest, OffersNoInterruptOfVersion2WithoutSender)
     EXPECT_EQ(told, id);
 }
 
+struct RangesTest : GICv3IRITest {
+    RangesTest() : GICv3IRITest({{"sgi-range-selector-support", "1"}}) {}
+};
+
+TEST_F(RangesTest, HeedsARangeOfCoresOnlyIfTheMessageHasOne)
+{
+    constexpr unsigned id = 5, unknownRegister = 3;
+    write(secondCore + privateFrame + groups, 1 << id);
+    write(secondCore + privateFrame + enables, 1 << id);
+    const struct {
+        unsigned reg;
+        bool hasRange;
+        std::uint32_t offered;
+    } cases[] = {{Command::SGI1R, true, none}, {unknownRegister, false, none}, {Command::SGI1R, false, id}};
+    for (const auto &[reg, hasRange, offered] : cases) {
+        Command send(Command::GenerateSGI);
+        send.set(5, 4, reg);
+        send.set(6, reg == Command::SGI1R);
+        send.set(9, hasRange);
+        send.set(15, 12, id);
+        send.set(31, 16, 1 << 1);
+        send.set(59, 56, 1);
+        cores[0].comms.send(send);
+        EXPECT_EQ(cores[1].offered, offered) << reg << hasRange;
+    }
+}
+
 // An interrupt of version 2 ends after it has become one that is routed by affinity. Its sender can send it again when it is one of version 2 again.
 TEST_F(GICv3IRITest, ForgetsSendersWithTheInterruptThatTheySent)
 {
