@@ -418,17 +418,18 @@ InterruptTranslationService::Outcome InterruptTranslationService::moveAll(const 
 {
     const std::uint64_t source = coreAddress(command[2]), target = coreAddress(command[3]);
     const auto from = findCore(source, "MOVALL"), to = from ? findCore(target, "MOVALL") : std::nullopt;
+    const bool areHere = !from || !to || (receiver.hasOwnCore(*from) && receiver.hasOwnCore(*to));
     if (!settings.findsCoresByAddress) {
         if (!from || !to)
             return !settings.recordsErrors ? Ignored : from ? NoOtherCore : NoCore;
-        if (receiver.hasOwnCore(*from) && receiver.hasOwnCore(*to))
+        if (areHere)
             for (const auto &[core, outcome] : {std::pair{from, CoreIsOff}, {to, OtherCoreIsOff}})
                 if (refusalOf(core))
                     return outcome;
     }
     if (from && to && from != to)
         order({MessageOrder::Move, *from, 0, *to});
-    if (settings.movesCollections)
+    if (settings.movesCollections && areHere)
         for (auto &[id, core] : collections)
             core = core == source ? target : core;
     monitor.fire(UnitEvent::MOVALL, numberOrAddress(source), numberOrAddress(target));

@@ -57,6 +57,17 @@ TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
     EXPECT_EQ(cores[1].offered, interrupt);
 }
 
+struct MovedCollectionsTest : TranslationTest {
+    MovedCollectionsTest() : TranslationTest({{"ITS-MOVALL-update-collections", "1"}}) {}
+};
+
+TEST_F(MovedCollectionsTest, SendLaterMessagesToTheOtherCoreToo)
+{
+    command({0x0E, 0, frames[0], frames[1]}); // MOVALL
+    setEvent();
+    EXPECT_EQ(cores[1].offered, interrupt);
+}
+
 TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
 {
     for (const std::uint32_t asleep : {2, 3})
