@@ -328,6 +328,11 @@ bool Redistributor::isLegacySGI(std::uint32_t id) const
     return id < firstPrivate && !configuration.hasExtendedInterrupts() && !distributor.isRouted(interrupts[id].isGroup1);
 }
 
+bool Redistributor::isAlwaysEnabled(std::uint32_t id) const
+{
+    return id < firstPrivate && configuration.alwaysEnablesSoftwareInterrupts && !distributor.isRouted(interrupts[id].isGroup1);
+}
+
 bool Redistributor::hasSender(std::uint32_t id) const
 {
     return id > none && id < firstMessage && !configuration.hasExtendedInterrupts();
@@ -342,17 +347,14 @@ void Redistributor::interruptChanged(std::uint32_t id)
 {
     const DistributorInterrupt &interrupt = setOf(id)[id];
     std::uint32_t offered = id;
-    bool isEnabled = interrupt.isEnabled;
     if (id < firstPrivate) {
-        if (isLegacySGI(id)) {
+        if (isLegacySGI(id))
             offered |= interrupt.senders ? std::countr_zero(interrupt.senders) << senderShift : 0;
-            isEnabled |= configuration.alwaysEnablesSoftwareInterrupts;
-        }
         if (offeredAs[id] != offered)
             waiting.remove(std::exchange(offeredAs[id], offered));
     }
     const Group group = interrupt.group(distributor.hasSecureGroup1());
-    const bool isOn = distributor.enabledGroups()[group], isReady = interrupt.isPending() && isEnabled && !interrupt.isActive;
+    const bool isOn = distributor.enabledGroups()[group], isReady = interrupt.isPending() && (interrupt.isEnabled || isAlwaysEnabled(id)) && !interrupt.isActive;
     // It became pending while it was routed by affinity. Software of version 2 couldn't end it.
     if (isReady && isLegacySGI(id) && !interrupt.senders) {
         monitor.fire(UnitEvent::PendingWithoutSender, id);
@@ -492,10 +494,9 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
                            : group == Group::NonSecureOne;
         isAllowed |= reg == SGI1R && group == Group::NonSecureOne && !hasSecurity && configuration.isSecureWithOneState;
     }
-    if (!isAllowed || reg > ASGI1R || isLegacySGI(id)) {
-        const bool isEnabled = interrupt.isEnabled || (isLegacySGI(id) && configuration.alwaysEnablesSoftwareInterrupts);
-        return monitor.fire(UnitEvent::SGIDropped, id, isEnabled, interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1, reg, isNonSecure, interrupt.nonSecureAccess, isLegacySGI(id));
-    }
+    if (!isAllowed || reg > ASGI1R || isLegacySGI(id))
+        return monitor.fire(UnitEvent::SGIDropped, id, interrupt.isEnabled || isAlwaysEnabled(id), interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1, reg, isNonSecure,
+                            interrupt.nonSecureAccess, isLegacySGI(id));
     interrupt.isLatched = true;
     interruptChanged(id);
 }
@@ -518,7 +519,7 @@ void Redistributor::receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender
 {
     const DistributorInterrupt &interrupt = interrupts[id];
     if (!receiveLegacySGI(id, sender, forGroup1, forGroup1))
-        monitor.fire(UnitEvent::LegacySGIDropped, id, interrupt.isEnabled || (isLegacySGI(id) && configuration.alwaysEnablesSoftwareInterrupts), interrupt.isGroup1,
+        monitor.fire(UnitEvent::LegacySGIDropped, id, interrupt.isEnabled || isAlwaysEnabled(id), interrupt.isGroup1,
                      interrupt.isGroup1 || interrupt.isSecureGroup1, forGroup1, interrupt.nonSecureAccess);
 }
 

@@ -744,6 +744,25 @@ TEST_F(VeryOldSoftwareTest, AlwaysGetsWhatCoresSendEachOther)
     EXPECT_EQ(enabled, 0xFFFFu);
 }
 
+// The interrupt was disabled while it was routed by affinity. Where there are more ranges of interrupts, it doesn't tell its sender.
+TEST(VeryOldSoftware, GetsWhatCoresSendEachOtherWithMoreRangesToo)
+{
+    constexpr unsigned id = 5;
+    constexpr std::uint64_t send = 0xF00, disables = 0x180;
+    constexpr std::uint32_t routesNonSecureOnly = 0x27, toItself = 2 << 24;
+    struct Controller final : GICv3IRITest {
+        Controller() : GICv3IRITest({{"legacy-sgi-enable-rao", "1"}, {"extended-ppi-count", "32"}}, 0x20) {}
+        void TestBody() override {}
+    } controller;
+    controller.cores[0].comms.setAXIMasterID(0);
+    controller.write(distributor + control, routesNonSecureOnly);
+    controller.write(firstCore + privateFrame + groups, 1 << id);
+    controller.write(firstCore + privateFrame + disables, 1 << id);
+    controller.write(firstCore + privateFrame + groups, 0);
+    controller.write(distributor + send, toItself | id);
+    EXPECT_EQ(controller.cores[0].offered, id);
+}
+
 TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)
 {
     constexpr std::uint64_t send = 0xF00, group1 = 1 << 15, active = 0x300, privateGroups = 0x80;
