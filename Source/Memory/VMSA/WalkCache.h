@@ -35,14 +35,15 @@ private:
     struct Entry {
         TLBLookupKey key; // with the first address of the region
         LastTable table;
+
+        bool isUsed() const { return table.regionSizeLog2 != 0; }
     };
 
-    void report(const Entry &entry) const;
+    void remove(Entry &entry);
 
     WalkCacheTraceSources *trace = nullptr;
-    std::size_t capacity;
-    std::size_t next = 0;
-    std::vector<Entry> entries;
+    std::vector<Entry> slots;
+    std::size_t next = 0; // the slot that is filled next, whether others are free or not
 };
 
 } // namespace vmsa

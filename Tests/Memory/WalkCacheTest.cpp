@@ -1,0 +1,19 @@
+#include "Memory/VMSA/WalkCache.h"
+
+#include <gtest/gtest.h>
+
+using namespace vmsa;
+
+// Maintenance of something else doesn't change whose turn it is.
+TEST(WalkCache, ReplacesTheTableThatCameFirst)
+{
+    constexpr unsigned regionBits = 21;
+    const auto keyOf = [](std::uint64_t region) { return TLBLookupKey{region << regionBits, TranslationRegime::El1NonSecure, 1}; };
+    WalkCache cache(2);
+    for (const std::uint64_t region : {1, 2, 3, 4}) {
+        cache.fill(keyOf(region), {.regionSizeLog2 = regionBits, .address = region << 12});
+        cache.flush({.regime = TranslationRegime::El1NonSecure, .match = TLBInvalidateRequest::InputAddress});
+    }
+    for (const std::uint64_t region : {1, 2, 3, 4})
+        EXPECT_EQ(cache.lookup(keyOf(region)).address, region > 2 ? region << 12 : 0) << region;
+}
