@@ -482,6 +482,40 @@ TEST(AArch32Kernel, LearnsWhyCodeCouldNotBeInvalidated)
     EXPECT_EQ(kernel.outcome({{"report_iside_cmo_ifsr", "0"}}), std::to_string(maintenance | translation));
 }
 
+// There is nothing to invalidate for branch predictors, but on some cores the address is still translated.
+TEST(AArch32Kernel, InvalidatesPredictionsOnlyOfMemoryThatItHas)
+{
+    constexpr Cp15Encoding invalidatePrediction{7, 0, 5, 7};
+    constexpr std::uint32_t function = TranslatedKernel::megabyte + 0x1000, moveOne = 0xE3A04001, moveTwo = 0xE3A04002, callR6 = 0xE12FFF36, returnToCaller = 0xE12FFF1E;
+    TranslatedKernel kernel;
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.data(TranslatedKernel::table + 4, TranslatedKernel::section | TranslatedKernel::fullAccess | 3 << 2); // write-back
+    kernel.mov(1, 1 << 12 | 1 << 2); // caches
+    kernel.word(0xE1800001); // orr r0, r0, r1
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mov(6, function);
+    kernel.mov(7, returnToCaller);
+    kernel.word(0xE5867004); // str r7, [r6, #4]
+    kernel.mov(7, moveOne);
+    kernel.store(7, 6);
+    kernel.word(callR6);
+    kernel.mov(7, moveTwo);
+    kernel.store(7, 6);
+    kernel.mcr(invalidatePrediction, 6);
+    kernel.isb();
+    kernel.word(callR6);
+    kernel.mov(6, 3 * TranslatedKernel::megabyte);
+    kernel.handle(Kernel::DataVector, 16, 4);
+    kernel.mcr(invalidatePrediction, 6);
+    kernel.exit(4);
+    const host::Settings translates{{"BPIMVA_causes_translation_lookup", "1"}};
+    const auto with = [&](host::Settings more) { return more.insert(more.end(), translates.begin(), translates.end()), more; };
+    EXPECT_EQ(kernel.outcome(with({{"icache-state_modelled", "1"}})), "17") << "the cache still has the old code";
+    EXPECT_EQ(kernel.outcome(with({{"has_coherent_icache", "1"}})), "18");
+    EXPECT_EQ(kernel.outcome({{"has_coherent_icache", "1"}}), "2");
+}
+
 TEST(AArch32Kernel, WaitsForItsTimer)
 {
     TranslatedKernel kernel;

@@ -192,9 +192,10 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
     using Handling = CoreCacheConfiguration::UnificationHandling;
     using Kind = qx::TransactionKind;
     const bool isData = operation.side == CacheOperation::Data, invalidates = operation.function == CacheOperation::Invalidate;
-    const Handling handling = operation.scope != CacheOperation::ToUnification ? Handling::Performed
-                              : isData                                        ? caches.dataToUnification
-                                                                              : caches.instructionsToUnification;
+    const Handling handling = operation.onlyTranslates                           ? Handling::OnlyFaults
+                              : operation.scope != CacheOperation::ToUnification ? Handling::Performed
+                              : isData                                           ? caches.dataToUnification
+                                                                                 : caches.instructionsToUnification;
     if (handling == Handling::Ignored)
         return true;
     Location location;

@@ -55,6 +55,7 @@ struct alignas(8) CacheOperation { // of a size that processors copy at once
     // Whether the translation has to permit writes, in stage 1 or in stage 2.
     bool checksStage1 = false, checksStage2 = false;
     bool isWatched = false; // by watchpoints, as a store to the whole line
+    bool onlyTranslates = false; // the address, which may fault; no line is maintained
 
     bool isPersistent() const { return scope == ToPersistence || scope == ToDeepPersistence; }
     bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || isPersistent(); }

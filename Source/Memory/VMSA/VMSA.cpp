@@ -1344,6 +1344,8 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
     if (!cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags, isMaintenanceBroadcast()}))
         return false;
+    if (operation.onlyTranslates)
+        return true;
     if (const std::uint64_t ticks = cacheLevels.getCost(operation, operand))
         coreCallback()->consumeTicks(ticks);
     reportCodeMaintenance(operation, operand);

@@ -779,7 +779,7 @@ void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
         define(units, "BPIMVA", {7, 0, 5, 7}, {el1Write}, nothing);
     else
         define(units, "BPIMVA", {7, 0, 5, 7}, {el1Write}, [&mmu = units.mmu](std::uint32_t address, bool) {
-            return mmu.maintainCaches({Instruction, Invalidate, ToUnification}, address) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            return mmu.maintainCaches({.side = Instruction, .function = Invalidate, .scope = ToUnification, .onlyTranslates = true}, address) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         });
 
     const auto defineBarrier = [&](const char *name, unsigned crm, unsigned opc2, void (*operation)(State &)) {
