@@ -644,7 +644,7 @@ bool ChipLink::overlapsOthers(unsigned chip, std::uint64_t value) const
 {
     const auto first = static_cast<unsigned>(field(value, 14, 9)), end = first + static_cast<unsigned>(field(value, 8, 3));
     for (unsigned other = 0; other < maxChips; ++other)
-        if (const Chip &entry = chips[other]; other != chip && entry.isOnline && first < entry.firstBlock + entry.blocks && entry.firstBlock < end)
+        if (const Chip &entry = chips[other]; other != chip && entry.isOnline && std::max<unsigned>(first, entry.firstBlock) < std::min<unsigned>(end, entry.firstBlock + entry.blocks))
             return true;
     return false;
 }

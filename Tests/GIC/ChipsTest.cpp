@@ -142,6 +142,14 @@ TEST_F(ChipsTest, LeaveAgain)
     EXPECT_EQ(read(0, 0) & groups1, 0u);
 }
 
+// The second chip owns no shared interrupts, though its entry begins where the first chip has some.
+TEST_F(ChipsTest, NeedNoInterruptsOfTheirOwn)
+{
+    write(0, table, entry(0), 3);
+    write(0, table + 8, online | 1 << 10 | chipSize, 3);
+    EXPECT_EQ(read(1, state), consistent);
+}
+
 // A shared interrupt of the first chip is offered to the core of the second one.
 TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
 {
