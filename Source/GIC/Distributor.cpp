@@ -131,6 +131,8 @@ void Distributor::offerInterrupt(std::uint32_t id)
     if (!isWanted) {
         if (interrupt.isReady())
             monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
+        if (destination.offeredTo && interrupt.isActive) // software has made it active itself: nobody has taken it
+            destination.lastTaker = nullptr;
         return withdrawInterrupt(id);
     }
     if (interrupt.isGroup1 && interrupt.isSecureGroup1)

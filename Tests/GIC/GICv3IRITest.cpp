@@ -67,6 +67,23 @@ TEST_F(GICv3IRITest, CoresTakeTurnsWithInterruptsForAnyOfThem)
     }
 }
 
+// Software makes an interrupt active that was offered to the second core. Nobody has taken it, so turns begin anew.
+TEST_F(GICv3IRITest, TurnsBeginAnewWhenSoftwareTakesAnInterruptByItself)
+{
+    constexpr unsigned id = 90;
+    constexpr std::uint64_t setActive = 0x300, clearActive = 0x380, word = id / 32 * 4;
+    write(distributor + routers + 8 * id, anyCore);
+    makePending(id);
+    ASSERT_EQ(cores[0].take(), id);
+    makePending(id);
+    write(distributor + clearActive + word, 1u << id % 32);
+    ASSERT_EQ(cores[1].offered, id);
+    write(distributor + setActive + word, 1u << id % 32);
+    EXPECT_EQ(cores[1].offered, none);
+    write(distributor + clearActive + word, 1u << id % 32);
+    EXPECT_EQ(cores[0].offered, id);
+}
+
 struct ChoosyCoresTest : GICv3IRITest {
     ChoosyCoresTest() : GICv3IRITest({{"DPG-bits-implemented", "1"}}) {}
 };
