@@ -234,8 +234,9 @@ void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination 
         areAllAsleep &= core.isAsleep();
         isAnyActive |= core.isActive();
     });
+    const auto wakeAll = [&] { forEachCandidate([](Redistributor &core) { core.wake(); }); };
     if (isLegacy && areAllAsleep)
-        return forEachCandidate([](Redistributor &core) { core.wake(); });
+        return wakeAll();
     if (candidates == 1) {
         destination.offeredTo = only;
         return;
@@ -254,6 +255,8 @@ void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination 
     });
     destination.offeredTo = next ? next : first;
     destination.isAsked = true;
+    if (isLegacy && !destination.offeredTo)
+        wakeAll();
 }
 
 void Distributor::coreChanged()

@@ -644,6 +644,20 @@ TEST_F(LegacySoftwareTest, NamesCoresByABitForEach)
     EXPECT_EQ(read(distributor + targets + id), 0u) << "there are routes";
 }
 
+// One target sleeps, and the other one has switched the interrupt's group off.
+TEST_F(LegacySoftwareTest, WakesCoresWhenNoTargetTakesAnInterrupt)
+{
+    constexpr std::uint64_t targets = 0x800;
+    constexpr unsigned id = 80;
+    const WakeListener core(*gic, 0);
+    write(distributor + targets + id, 1 << 0 | 1 << 1, false, 0);
+    write(firstCore + waker, 2);
+    cores[1].enableGroups(0);
+    EXPECT_FALSE(core.isWoken);
+    makePending(id);
+    EXPECT_TRUE(core.isWoken);
+}
+
 TEST_F(LegacySoftwareTest, ShowsNonSecureSoftwareTargetsOfWhatItMayRoute)
 {
     constexpr std::uint64_t privateGroups = 0x80, targets = 0x800, rights = 0xE00;
