@@ -43,6 +43,13 @@ Redistributor &Distributor::addRedistributor(std::uint32_t affinity, std::uint32
     return core;
 }
 
+void Distributor::setTurns(const std::vector<std::uint32_t> &affinities)
+{
+    for (const std::uint32_t affinity : affinities)
+        if (Redistributor *const core = findCore(affinity); std::ranges::find(turns, core) == turns.end())
+            turns.push_back(core);
+}
+
 std::uint32_t Distributor::resetControl() const
 {
     return (configuration.hasTwoSecurityStates ? 0 : +securityDisabled) | (configuration.isRoutingFixed ? routesSecure | routesNonSecure : 0);
@@ -224,7 +231,7 @@ void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination 
                 if (targets >> i & 1)
                     visit(*legacyCores[i]);
         } else {
-            for (const auto &core : redistributors)
+            for (Redistributor *const core : turns)
                 visit(*core);
         }
     };

@@ -47,6 +47,8 @@ public:
     // To be called before anything else, in the order of the redistributors' frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);
     const std::vector<std::unique_ptr<Redistributor>> &getRedistributors() const { return redistributors; }
+    // The order in which the cores take interrupts that any core could take
+    void setTurns(const std::vector<std::uint32_t> &affinities);
 
     void reset();
     // A reset that drives no signal and fires no trace event, to test checkpoints
@@ -195,6 +197,7 @@ private:
     std::vector<std::unique_ptr<Redistributor>> redistributors;
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
     std::vector<Redistributor *> legacyCores; // by the numbers that software of version 2 uses
+    std::vector<Redistributor *> turns;
     std::uint32_t control = 0;                // GICD_CTLR
     bool isLocked = false;
     std::uint32_t accessControl = traceAccess;         // GICD_SAC, without the bit that the error records keep

@@ -236,6 +236,7 @@ void GICv3IRI::addRedistributors()
             throw std::runtime_error("parameters non-ARE-core-count and processor-numbers are incompatible. Need there to be at least non-ARE-core-count processors numbered contiguously from 0.");
     for (const std::uint32_t affinity : groupByCluster(affinities))
         distributor.addRedistributor(affinity, static_cast<std::uint32_t>(numbers[affinity]));
+    distributor.setTurns(affinities);
 }
 
 void GICv3IRI::addProtocolCheckers()

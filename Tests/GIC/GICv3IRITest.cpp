@@ -67,6 +67,22 @@ TEST_F(GICv3IRITest, CoresTakeTurnsWithInterruptsForAnyOfThem)
     }
 }
 
+// The platform names a core of the other cluster second. Its frame and its link are the last ones all the same.
+struct MixedClustersTest : GICv3IRITest {
+    MixedClustersTest() : GICv3IRITest({{"CPU-affinities", "0.0.0.0, 0.0.1.0, 0.0.0.1"}}) {}
+};
+
+TEST_F(MixedClustersTest, TakeTurnsInTheOrderOfThePlatform)
+{
+    constexpr unsigned id = 90;
+    write(distributor + routers + 8 * id, anyCore);
+    for (const unsigned taker : {0, 2, 1, 0}) {
+        makePending(id);
+        EXPECT_EQ(cores[taker].take(), id);
+        write(distributor + 0x380 + id / 32 * 4, 1u << id % 32); // GICD_ICACTIVER
+    }
+}
+
 // Software makes an interrupt active that was offered to the second core. Nobody has taken it, so turns begin anew.
 TEST_F(GICv3IRITest, TurnsBeginAnewWhenSoftwareTakesAnInterruptByItself)
 {
