@@ -81,7 +81,7 @@ struct Configuration {
     bool hasDirectMessages, hasInvalidation;
     bool hasMessages() const { return !isVersion2 && (translationServices || hasDirectMessages); }
     bool canDisableMessages, showsThat;
-    bool cachesProperties, checksProperties, tracesAllProperties; // the table of properties that software keeps in memory
+    bool cachesProperties, checksProperties, tracesAllProperties; // the tables that software keeps in memory
     bool hasFixedProperties;
     std::uint64_t propertiesReset;
     unsigned sharedProperties; // GICR_TYPER.CommonLPIAff: which affinity levels cores with the same table have in common

@@ -79,9 +79,14 @@ void LPITableHandler::readPendingTable()
 void LPITableHandler::writeBack()
 {
     for (const auto &[byte, value] : pending)
-        if (!memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes))
-            reportUnreachablePendingTable(false, byte);
+        writePendingByte(byte, value);
     std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
+}
+
+void LPITableHandler::writePendingByte(std::uint32_t byte, std::uint8_t value) const
+{
+    if (!memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes))
+        reportUnreachablePendingTable(false, byte);
 }
 
 // Reports that memory has refused to read or write a byte of the pending table.
@@ -93,11 +98,12 @@ void LPITableHandler::reportUnreachablePendingTable(bool isRead, std::uint32_t b
 
 void LPITableHandler::setPending(std::uint32_t id, bool value)
 {
-    const std::uint8_t bit = 1 << id % 8;
-    if (value)
-        pending[id / 8] |= bit;
-    else if (const auto byte = pending.find(id / 8); byte != pending.end())
-        byte->second &= ~bit;
+    if (isPending(id) == value)
+        return;
+    std::uint8_t &byte = pending[id / 8];
+    byte ^= 1 << id % 8;
+    if (!configuration.cachesProperties)
+        writePendingByte(id / 8, byte);
 }
 
 bool LPITableHandler::isPending(std::uint32_t id) const

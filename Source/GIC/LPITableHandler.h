@@ -21,7 +21,7 @@ class UnitMonitor;
 
 // The messages of devices (LPIs) that are pending for a core. Software describes each message in a table in memory: whether it is
 // enabled, and its priority. A second table has a pending bit for each message. It is read when software enables messages, and
-// written back when they are disabled or the redistributor goes to sleep.
+// written back when they are disabled or the redistributor goes to sleep; without caches, at each change.
 class LPITableHandler {
 public:
     LPITableHandler(ControllerTables &memory, const Configuration &configuration, const UnitMonitor &monitor)
@@ -65,6 +65,7 @@ public:
 private:
     unsigned idBits() const;
     std::uint8_t loadProperties(std::uint32_t id);
+    void writePendingByte(std::uint32_t byte, std::uint8_t value) const;
     void reportUnreachablePendingTable(bool isRead, std::uint32_t byte) const;
 
     ControllerTables &memory;

@@ -122,6 +122,19 @@ TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
+struct UncachedMessagesTest : TranslationTest {
+    UncachedMessagesTest() : TranslationTest({{"LPI-cache-type", "0"}}) {}
+};
+
+TEST_F(UncachedMessagesTest, ArePendingInMemory)
+{
+    const std::uint8_t &byte = memory[pendingTable + interrupt / 8], bit = 1 << interrupt % 8;
+    write(translater, own);
+    EXPECT_EQ(byte, bit);
+    ASSERT_EQ(cores[0].take(), interrupt);
+    EXPECT_EQ(byte, 0);
+}
+
 struct SwitchableMessagesTest : TranslationTest {
     SwitchableMessagesTest() : TranslationTest({{"allow-LPIEN-clear", "1"}, {"GICR-invalidate-registers-implemented", "1"}}) {}
 };
