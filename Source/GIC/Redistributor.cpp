@@ -604,7 +604,7 @@ void Redistributor::updateMessages()
 void Redistributor::writeWaker(std::uint32_t value)
 {
     if (const bool sleeping = value & processorSleep; sleeping != isProcessorAsleep()) {
-        if (power != Awake && power != Asleep)
+        if (power == FallingAsleep)
             distributor.report(SoftwareError::ChangeWhileFallingAsleep, distributor.numberOf(*this));
         if (const GroupFlags groups = groupsOfCPU(); groups.group0 || groups.secureGroup1 || groups.nonSecureGroup1)
             distributor.report(SoftwareError::SleepWithGroupsOn, distributor.numberOf(*this));

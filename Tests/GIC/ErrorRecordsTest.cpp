@@ -115,6 +115,14 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
     begin({{"ITS-count", "0"}});
     write(distributor + control, 1 << 6 | 1);
     EXPECT_EQ(read(distributor + control) & (1 << 6 | 1), 0u) << "the write is dropped";
+
+    // Nobody answers this redistributor, so that its core never gets ready.
+    begin({{"ITS-count", "0"}});
+    for (const std::uint32_t coreSleeps : {0, 2})
+        write(firstCore + waker, coreSleeps);
+    EXPECT_EQ(read(records + states), 0u) << "a core may be put to sleep while it wakes up";
+    write(firstCore + waker, 0);
+    EXPECT_EQ(codes(), 7u << 8 | illegalState) << "but not be woken while it falls asleep";
 }
 
 // Registers may not exist, or not be read or written in this way.
