@@ -1,6 +1,7 @@
 // Tests the modelled caches of a few cores: coherence, maintenance, direct access to cache lines, and resets.
 
 #include "Cache/Cache.h"
+#include "EnvironmentSetting.h"
 
 #include "Bus/AddressSpacePagesTest.h"
 #include "Bus/AtomicPayload.h"
@@ -438,7 +439,7 @@ TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
 TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // starts a new process, since the environment variable is read only once
-    setenv("KORVEX_QXCACHE_VERBOSE", "2", 1);
+    const EnvironmentSetting verbosity("KORVEX_QXCACHE_VERBOSE", "2");
     constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
     const auto lose = [&] {
         for (const std::uint64_t address : {0x2040, 0x2080, 0x20C0})
@@ -452,7 +453,6 @@ TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
                 "l1: invalidate-by-set1-way0 hit a dirty line UD- s-0000000000002040-ish-iHittable-oHittable-prefetched\n"
                 "l1: Invalidate by address .from local core. hit dirty line\n    UD- s-0000000000002080-ish-iHittable-oHittable-prefetched\n"
                 "l1: Invalidate all cache maintenance operation received whilst dirty lines exist in the cache\n    UD- s-00000000000020c0-ish-iHittable-oHittable-prefetched\n  Total : 1\n");
-    unsetenv("KORVEX_QXCACHE_VERBOSE");
 }
 
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)

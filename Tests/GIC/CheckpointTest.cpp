@@ -2,6 +2,7 @@
 
 #include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
+#include "EnvironmentSetting.h"
 #include "Framework/TraceListener.h"
 #include "GIC/PlayedCores.h"
 
@@ -183,7 +184,7 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
 // checkpoint lacks would be lost then.
 TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
 {
-    setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "0x1", 1);
+    const EnvironmentSetting forgetting("KORVEX_CHECKPOINTING_TEST_GICV3", "0x1");
     for (const bool isVersion4_1 : {false, true}) {
         SCOPED_TRACE(isVersion4_1);
         BusyController controller(isVersion4_1);
@@ -195,7 +196,6 @@ TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
         EXPECT_EQ(offersOf(), offers);
         EXPECT_EQ(saveCheckpoint(*controller.gic), saved);
     }
-    unsetenv("KORVEX_CHECKPOINTING_TEST_GICV3");
 }
 
 // A controller refuses the checkpoint of one with other cores, also when a file lists the cores.

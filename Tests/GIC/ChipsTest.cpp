@@ -2,6 +2,7 @@
 
 #include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
+#include "EnvironmentSetting.h"
 #include "GIC/PlayedCores.h"
 
 #include "Framework/ComponentTrace.h"
@@ -331,11 +332,10 @@ TEST_F(ChipsTest, CheckpointsHoldWhatTheyHaveGivenEachOther)
 // given.
 TEST(Chips, HearNothingOfWhatTestsOfRestoresDo)
 {
-    setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "1", 1);
+    const EnvironmentSetting forgetting("KORVEX_CHECKPOINTING_TEST_GICV3", "1");
     struct Forgetful final : ChipsTest {
         void TestBody() override {}
     } both;
-    unsetenv("KORVEX_CHECKPOINTING_TEST_GICV3");
     constexpr unsigned id = 40;
     both.join();
     both.write(0, 0, ChipsTest::routing | ChipsTest::groups1);

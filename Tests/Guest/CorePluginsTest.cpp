@@ -11,6 +11,7 @@
 #include "Debug/ComponentTraces.h"
 #include "Debug/External/TraceWindow.h"
 #include "Debug/Oski.h"
+#include "EnvironmentSetting.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/CorePlugins.h"
 #include "Framework/TraceListener.h"
@@ -49,12 +50,6 @@ LeveledProgram multiplying()
     program.exit(5);
     return program;
 }
-
-// While this object exists, cores have a time of their own, which may be ahead of the platform's.
-struct TimeOfTheirOwn {
-    TimeOfTheirOwn() { setenv("KORVEX_DISABLE_TA", "0", 1); }
-    ~TimeOfTheirOwn() { unsetenv("KORVEX_DISABLE_TA"); }
-};
 
 template <class Model>
 struct Plugin : kq::CorePlugin<typename Model::Kind> {
@@ -349,7 +344,7 @@ struct Recorder final : kq::TraceUnit {
 
 TEST(CorePlugins, KnowHowLongInstructionsTake)
 {
-    const TimeOfTheirOwn annotated;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     Plugin<SlowMultiplications> cycles;
     Plugin<LateMultiplications> pipeline;
     for (const bool isPipelined : {false, true}) {
@@ -371,7 +366,7 @@ TEST(CorePlugins, KnowHowLongInstructionsTake)
 
 TEST(CorePlugins, TheLatestSaysHowLongInstructionsTake)
 {
-    const TimeOfTheirOwn annotated;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     Plugin<EqualInstructions> first;
     Plugin<SlowMultiplications> second;
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -388,7 +383,7 @@ TEST(CorePlugins, LeaveCountsAloneWhenInstructionsAreFast)
     constexpr SysRegEncoding control{3, 3, 9, 12, 0}, enables{3, 3, 9, 12, 1}, interrupts{3, 0, 9, 14, 1}, selection{3, 3, 9, 12, 5}, type{3, 3, 9, 13, 1},
         counter{3, 3, 9, 13, 2};
     constexpr std::uint64_t executed = 8, left = 20'000;
-    const TimeOfTheirOwn annotated;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     Plugin<FastInstructions> plugin;
     LeveledProgram program;
     program.set(selection, 0);
@@ -419,7 +414,7 @@ TEST(CorePlugins, CantHoldUpThePlatformWithFreeInstructions)
         explicit FreeInstructions(kq::TimedCore &) {}
         double getCycles(std::uint32_t, std::uint64_t) override { return 0; }
     };
-    const TimeOfTheirOwn annotated;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     Plugin<FreeInstructions> plugin;
     GuestProgram program;
     program.branch(program.here());
@@ -432,7 +427,7 @@ TEST(CorePlugins, CantHoldUpThePlatformWithFreeInstructions)
 // When a plug-in's instruction acts, the other cores have come as far as this one. The machine can be saved while the core waits for them.
 TEST(CorePlugins, ActInTime)
 {
-    const TimeOfTheirOwn annotated;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     Plugin<Beeper> plugin;
     GuestProgram program;
     for (int i = 0; i < 500; ++i)

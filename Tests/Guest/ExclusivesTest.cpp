@@ -6,6 +6,7 @@
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/ComponentTraces.h"
+#include "EnvironmentSetting.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Guest/BusWatcher.h"
@@ -244,17 +245,16 @@ TEST(GuestExclusives, NoUpdateIsLost)
         program.mov(6, 250);
         program.word(0x9AC608A5); // UDIV X5, X5, X6
         program.exit(5);
-        setenv("KORVEX_DISABLE_TA", cluster.withoutAnnotation, 1);
+        const EnvironmentSetting annotation("KORVEX_DISABLE_TA", cluster.withoutAnnotation);
         EXPECT_EQ(outcomeOf(program, cluster.settings, cluster.model), std::to_string(20 * cluster.cores)) << cluster.model << cluster.cores;
     }
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 // A core that yields leaves the rest of its turn to the others, unless its loop waits for time to pass.
 TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
 {
     ASSUMES(usual::turns);
-    unsetenv("KORVEX_DISABLE_TA"); // in annotated time, cores also let others run when they read the count
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "1"); // with it, cores also let others run when they read the count
     constexpr std::uint32_t yield = 0xD503203F, nop = 0xD503201F, readCount = 0xD53BE044; // mrs x4, cntvct_el0
     const struct {
         std::uint32_t hint, other;

@@ -2,6 +2,7 @@
 // configuration file).
 
 #include "Core/Component/CacheSwitch.h"
+#include "EnvironmentSetting.h"
 #include "Guest/InterruptedProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/SavedFiles.h"
@@ -19,17 +20,10 @@ namespace {
 
 // A configuration file for fast RAM, which an environment variable names. Models that are made while this object exists use it.
 struct Configuration {
-    explicit Configuration(const char *text)
-    {
-        std::ofstream(file) << text;
-        setenv("KORVEX_FASTRAM", file.c_str(), 1);
-    }
-    ~Configuration()
-    {
-        unsetenv("KORVEX_FASTRAM");
-        std::filesystem::remove(file);
-    }
+    explicit Configuration(const char *text) { std::ofstream(file) << text; }
+    ~Configuration() { std::filesystem::remove(file); }
     const std::filesystem::path file = std::filesystem::temp_directory_path() / ("quorin-fastram-" + std::to_string(getpid()));
+    const EnvironmentSetting setting{"KORVEX_FASTRAM", file};
 };
 
 constexpr std::uint64_t shared = 0x10000000, alias = 0x20000000, platforms = 0x8000000;

@@ -1,3 +1,4 @@
+#include "EnvironmentSetting.h"
 #include "Guest/MProfileProgram.h"
 
 #include "Core/Component/Core.h"
@@ -83,7 +84,7 @@ TEST(MProfileConfiguration, LocksRegisters)
 
 TEST(MProfileConfiguration, SlowsInstructions)
 {
-    setenv("KORVEX_DISABLE_TA", "0", 1); // gives cores a time of their own
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0"); // gives cores a time of their own
     constexpr std::uint32_t control = space + 0x10, reload = space + 0x14, current = space + 0x18, start = 0xFFFFFF;
     const auto timeOf = [&](const char *model, const host::Settings &settings) {
         MProfileProgram program;
@@ -103,7 +104,6 @@ TEST(MProfileConfiguration, SlowsInstructions)
         EXPECT_EQ(timeOf(model, {{"cpi_mul", "9"}}), 18000 >> 8) << model;
         EXPECT_EQ(timeOf(model, {{"cpi_mul", "9"}, {"cpi_div", "2"}}), 9000 >> 8) << model;
     }
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(MProfileConfiguration, BeginsWithBigEndianData)

@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "EnvironmentSetting.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"
 
@@ -141,13 +142,12 @@ TEST(MProfileMonitors, CountTheTimeOfAVectorOnceHoweverShortTurnsAre)
                 program.code({0xEF00, 0x0842}); // vadd.i8 q0, q0, q1
             program.read(0, cycles);
             program.exit(0);
-            setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+            const EnvironmentSetting annotation("KORVEX_DISABLE_TA", withoutAnnotation);
             host::Machine machine("QOR_Pravo-Plovo", {});
             program.loadInto(machine);
             machine.setSliceLength(turn);
             EXPECT_EQ(MProfileProgram::outcome(machine.run(100'000)), std::to_string(vectors + others)) << withoutAnnotation << ", " << turn;
         }
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(MProfileMonitors, CountVectorsThatABlockLeavesOut)

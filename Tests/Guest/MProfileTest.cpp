@@ -1,6 +1,7 @@
 // Tests programs of the M profile: exceptions, interrupts, the system timer, memory protection, sleep, and bits that can be accessed as
 // words.
 
+#include "EnvironmentSetting.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/FrequencyMultiplier.h"
@@ -94,7 +95,7 @@ TEST(MProfile, IsInterruptedByEachSystemTick)
     program.write(tickControl, 7);
     program.code({0xE7FE}); // b .
     for (const char *const withoutAnnotation : {"1", "0"}) {
-        setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+        const EnvironmentSetting annotation("KORVEX_DISABLE_TA", withoutAnnotation);
         host::Machine machine("QOR_Pravo-Orvik", {});
         program.loadInto(machine);
         machine.run(105'000);
@@ -104,7 +105,6 @@ TEST(MProfile, IsInterruptedByEachSystemTick)
         machine.read(variable, &ticks, sizeof ticks);
         EXPECT_EQ(ticks, 20u) << withoutAnnotation;
     }
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 // Also within an IT block that goes on in the next page of translated code, which ends a block at other times.

@@ -7,6 +7,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/ComponentTraces.h"
+#include "EnvironmentSetting.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
@@ -952,9 +953,8 @@ TEST(Pravo32, DecodesByFilesOnBexil)
     kernel.exit(4);
     const char *const variable = "QOR_DECODERS_CSVS_PATH";
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMP"), "1");
-    setenv(variable, directory.c_str(), 1);
+    const EnvironmentSetting setting(variable, directory);
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMP"), "7");
-    unsetenv(variable);
     std::filesystem::remove_all(directory);
 }
 
@@ -1552,9 +1552,8 @@ TEST(Pravo32, HidesPeripheralsOfTheRProfileIfAsked)
     kernel.load(4, 8);
     kernel.exit(4);
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lidvo"), std::to_string(isEnabled));
-    setenv(variable, "1", 1);
+    const EnvironmentSetting setting(variable, "1");
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lidvo"), std::to_string(aborted));
-    unsetenv(variable);
 }
 
 TEST(Pravo32, DebuggersSeeWhatLiesBesideACore)

@@ -7,6 +7,7 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/ComponentTraces.h"
+#include "EnvironmentSetting.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
 #include "Host/SavedFiles.h"
@@ -124,7 +125,7 @@ TEST(StatisticalProfiling, FindsTheInstructionsThatTakeTheTime)
 // With annotated time, each access to a device may let the rest of the platform catch up. Memory is one here, behind a write buffer.
 TEST(StatisticalProfiling, MissesNoSampleWhileOthersCatchUp)
 {
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     ProfiledProgram program(0x1000, 0);
     program.loop(50'000, 1);
     program.finish();
@@ -134,7 +135,6 @@ TEST(StatisticalProfiling, MissesNoSampleWhileOthersCatchUp)
     const host::TraceListener samples(*machine.getCore().getTraceRegistry().FindTraceSource("SBP_SAMPLE_TAKEN"), [&](const host::TraceEvent &) { ++taken; });
     machine.run(1'000'000);
     EXPECT_EQ(taken, 50'000 * 4 / 0x1000);
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(StatisticalProfiling, TellsWhichTagAnAccessMet)

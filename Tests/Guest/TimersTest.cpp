@@ -6,6 +6,7 @@
 #include "Core/Timer/CounterComponent.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/ComponentTraces.h"
+#include "EnvironmentSetting.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/FrequencyMultiplier.h"
 #include "Guest/LeveledProgram.h"
@@ -165,7 +166,7 @@ TEST(Timers, TimePassesWhoeverListensToRegisters)
 // With timing annotation the core has a time of its own, in which an instruction takes a cycle too.
 TEST(Timers, TheCountFollowsTheCoresOwnTime)
 {
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     LeveledProgram program;
     program.mrs(8, cntpct);
     for (int i = 0; i < 50; ++i)
@@ -187,7 +188,6 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
     core.setInDebugAccess(true);
     EXPECT_EQ(core.timer->getCNTPCT(), 40u) << "for a debugger, too";
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 // Also where a platform switches annotated time on, before the program or after its first instructions.
@@ -231,7 +231,7 @@ struct SlowMemory {
 TEST(Timers, FetchesTakeTheTimeOfMemory)
 {
     ASSUMES(usual::access);
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     constexpr int instructions = 50;
     constexpr std::uint64_t elsewhere = 0x6000;
     LeveledProgram program;
@@ -256,13 +256,12 @@ TEST(Timers, FetchesTakeTheTimeOfMemory)
         times[isSlow] = machine.run(1'000'000).exitCode;
     }
     EXPECT_NEAR(times[1] - times[0], 2 * instructions, 30);
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
 {
     ASSUMES(usual::access);
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     const auto timeOf = [](const host::Settings &settings) {
         TranslatedProgram program;
         program.data(TranslatedProgram::level2, 0x200000 | TranslatedProgram::memory);
@@ -276,12 +275,11 @@ TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
         return std::stoi(outcomeOf(program, settings));
     };
     EXPECT_EQ(timeOf({{"tlb_latency", "5000"}, {"ptw_latency", "2000"}}) - timeOf({}), 5 + 2 * 2) << "a cycle is 1,000 ticks";
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(Timers, EveryHitInACacheTakesItsTime)
 {
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     constexpr int loads = 20;
     const auto timeOf = [](unsigned offset, const char *latency) {
         TranslatedProgram program;
@@ -298,7 +296,6 @@ TEST(Timers, EveryHitInACacheTakesItsTime)
     };
     for (const unsigned offset : {0, 1})
         EXPECT_EQ(timeOf(offset, "2000") - timeOf(offset, "0"), 2 * loads) << "at offset " << offset;
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(Timers, TheCountOfAGuestIsShifted)
@@ -493,15 +490,14 @@ TEST(Timers, WakeUpsCanTakeTheirTime)
 TEST(Timers, BringThePlatformToTheTimeOfAnAccess)
 {
     constexpr std::uint32_t nop = 0xD503201F;
-    const char *const switches[] = {"KORVEX_DISABLE_TA", "KORVEX_DISABLE_GENERIC_TIMERS_AUTO_SYNC", "KORVEX_DISABLE_SIGNAL_AUTO_SYNC"};
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     const struct {
         const char *what;
         SysRegEncoding reg;
         bool isSwitchedOff;
     } cases[] = {{"count", cntpct, true}, {"control", cntpCtl, false}, {"time left", cntpTval, true}};
     for (const char *const off : {"0", "1"}) {
-        for (const char *const name : switches)
-            setenv(name, name == switches[0] ? "0" : off, 1);
+        const EnvironmentSetting timers("KORVEX_DISABLE_GENERIC_TIMERS_AUTO_SYNC", off), signals("KORVEX_DISABLE_SIGNAL_AUTO_SYNC", off);
         for (const auto &test : cases) {
             LeveledProgram program;
             for (unsigned i = 0; i < 300; ++i)
@@ -520,8 +516,6 @@ TEST(Timers, BringThePlatformToTheTimeOfAnAccess)
             EXPECT_EQ(isSynchronized, !(*off == '1' && test.isSwitchedOff)) << test.what << ' ' << off;
         }
     }
-    for (const char *const name : switches)
-        unsetenv(name);
 }
 
 // For memory a core doesn't wait until others have reached its time, neither behind caches nor while a tool watches the bus.
@@ -530,7 +524,7 @@ TEST(Timers, LetCoresUseMemoryAheadOfOthers)
     ASSUMES(usual::memory);
     constexpr std::uint32_t nop = 0xD503201F;
     constexpr std::uint64_t beforeAccess = 2;
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     TranslatedProgram program;
     program.mov(1, 0x200000);
     for (unsigned line = 0; line < 4; ++line) {
@@ -555,7 +549,6 @@ TEST(Timers, LetCoresUseMemoryAheadOfOthers)
             machine.run(1000);
             EXPECT_EQ(waits, 0u) << hasCaches << ' ' << isWatched;
         }
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(Timers, TimerInterruptsComeInTime)
@@ -583,24 +576,22 @@ TEST(Timers, TimerInterruptsComeInTime)
         program.word(wait);
         program.branch(program.here());
         for (const char *const withoutAnnotation : {"1", "0"}) {
-            setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+            const EnvironmentSetting annotation("KORVEX_DISABLE_TA", withoutAnnotation);
             const int late = std::stoi(outcomeOf(program)) - 150;
             EXPECT_GE(late, -1) << withoutAnnotation << ' ' << instructionsBefore << ' ' << std::hex << wait;
             EXPECT_LE(late, 10) << withoutAnnotation << ' ' << instructionsBefore << ' ' << std::hex << wait;
         }
-        unsetenv("KORVEX_DISABLE_TA");
     }
 }
 
 // An instruction of this core takes less than the smallest unit of the simulation's time, but not nothing.
 TEST(Timers, TheFastestCoreLetsOthersRun)
 {
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     GuestProgram program;
     program.addConstant(5, 5, 1);
     program.branch(0);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"cpu0.clock_multiplier", "100000"}});
-    unsetenv("KORVEX_DISABLE_TA");
     program.loadInto(machine);
     EXPECT_EQ(machine.run(1'000'000).end, host::Machine::Result::LimitReached);
     EXPECT_GT(machine.getCore(1).getState().readRegisterByIndex(5), 0u);

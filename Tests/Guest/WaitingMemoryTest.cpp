@@ -1,3 +1,4 @@
+#include "EnvironmentSetting.h"
 #include "Guest/WaitingMemory.h"
 
 #include "Bus/TestMaster.h"
@@ -500,7 +501,7 @@ TEST(WaitingMemory, IsReadAtTheRightTime)
         const char *base;
         std::uint64_t load; // of X2
     } cases[] = {{"X1", 0xF9400022}, {"SP", 0xF94003E2}, {"PC", 0x58000002 | (device - instruction) / 4 << 5}};
-    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
     for (const char *const tags : {"0", "2"})
         for (const auto &test : cases) {
             GuestProgram program;
@@ -522,7 +523,6 @@ TEST(WaitingMemory, IsReadAtTheRightTime)
             machine.run(1000);
             EXPECT_EQ(waits, 1u) << test.base << ", tags: " << tags;
         }
-    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(WaitingMemory, LetsAMachineEnd)

@@ -4,6 +4,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CoreTraceInterface.h"
+#include "EnvironmentSetting.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
@@ -977,14 +978,13 @@ TEST(GuestTrace, ShowsThatAWordWaitsForTheDebugger)
 TEST(GuestTrace, ShowsWhatHappensToExclusivePairs)
 {
     constexpr std::uint32_t load = 0xC85F7C01, store = 0xC8027C01, clear = 0xD5033F5F; // ldxr x1, [x0]; stxr w2, x1, [x0]; clrex
-    setenv("KORVEX_JX_EXCLUSIVES", "4", 1);
+    const EnvironmentSetting exclusives("KORVEX_JX_EXCLUSIVES", "4");
     TranslatedProgram program;
     program.mov(0, 0x20000);
     for (const std::uint32_t instruction : {load, store, store, load, clear})
         program.word(instruction);
     program.exit(31);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
-    unsetenv("KORVEX_JX_EXCLUSIVES");
     program.loadInto(machine);
     Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("ATOMIC_EXCLUSIVE_STATE_UPDATE");
     std::vector<std::string> log;
@@ -1000,12 +1000,11 @@ TEST(GuestTrace, ShowsWhatHappensToExclusivePairs)
 TEST(GuestTrace, ShowsHowCodeIsFound)
 {
     ASSUMES(usual::access);
-    setenv("KORVEX_SHOW_HIDDEN_TRACE_SOURCES", "1", 1);
+    const EnvironmentSetting hiddenSources("KORVEX_SHOW_HIDDEN_TRACE_SOURCES", "1");
     GuestProgram program;
     program.mov(0, 1);
     program.exit(0);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
-    unsetenv("KORVEX_SHOW_HIDDEN_TRACE_SOURCES");
     program.loadInto(machine);
     std::map<std::string, unsigned> events;
     std::vector<std::unique_ptr<host::TraceListener>> listeners;

@@ -1,6 +1,7 @@
 // Tests TLB maintenance: a core that remembers translations must behave as one that remembers none, if software invalidates what it
 // changes.
 
+#include "EnvironmentSetting.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
@@ -240,25 +241,22 @@ INSTANTIATE_TEST_SUITE_P(Random, TLBConsistency, testing::Range(0u, 20u));
 TEST(TLBCrossCheck, ReportsMaintenanceThatAGuestForgot)
 {
     constexpr Word table = 0x1000, address = 0x1234, block = 0x701, gigabyte = 1u << 30;
-    setenv("KORVEX_NAUGHTY_TLB", "1", 1);
-    {
-        TableMemory::Words words{{table, block}};
-        MemorySystem first(words, 8, 0), second(words, 8, 0);
-        for (const MemorySystem *core : {&first, &second})
-            core->vmsa->writeRegister(table, &Regime::ttbr0, 1);
-        const auto outputOf = [](MemorySystem &core) {
-            testing::internal::CaptureStderr();
-            core.access(address, Read, false);
-            return testing::internal::GetCapturedStderr();
-        };
-        EXPECT_EQ(outputOf(first), "");
-        words[table] = gigabyte | block;
-        EXPECT_NE(outputOf(second).find("Mismatch TLB entries by physical base addresses"), std::string::npos);
-        EXPECT_NE(outputOf(first).find("Using tainted TLB entry"), std::string::npos);
-        first.maintain("VMALLE1", 0);
-        EXPECT_EQ(outputOf(first), "");
-    }
-    unsetenv("KORVEX_NAUGHTY_TLB");
+    const EnvironmentSetting consistency("KORVEX_NAUGHTY_TLB", "1");
+    TableMemory::Words words{{table, block}};
+    MemorySystem first(words, 8, 0), second(words, 8, 0);
+    for (const MemorySystem *core : {&first, &second})
+        core->vmsa->writeRegister(table, &Regime::ttbr0, 1);
+    const auto outputOf = [](MemorySystem &core) {
+        testing::internal::CaptureStderr();
+        core.access(address, Read, false);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_EQ(outputOf(first), "");
+    words[table] = gigabyte | block;
+    EXPECT_NE(outputOf(second).find("Mismatch TLB entries by physical base addresses"), std::string::npos);
+    EXPECT_NE(outputOf(first).find("Using tainted TLB entry"), std::string::npos);
+    first.maintain("VMALLE1", 0);
+    EXPECT_EQ(outputOf(first), "");
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "Debug/ComponentTraces.h"
 #include "Debug/Oski.h"
+#include "EnvironmentSetting.h"
 #include "Guest/ReadOnlyMemory.h"
 #include "Guest/WaitingMemory.h"
 #include "Host/SavedFiles.h"
@@ -393,8 +394,7 @@ TEST(RandomDeedsDeathTest, OfToolsChangeNothingWhereMemoryWaits)
 {
     for (const unsigned seed : randomSeeds(std::size(waitingModels))) {
         const Model &model = waitingModels[seed % std::size(waitingModels)];
-        setenv("KORVEX_DISABLE_TA", seed / std::size(waitingModels) % 2 ? "0" : "1", 1);
+        const EnvironmentSetting annotation("KORVEX_DISABLE_TA", seed / std::size(waitingModels) % 2 ? "0" : "1");
         EXPECT_EXIT(std::_Exit(exitCodeWithTools(model, seed) != model.exitCode), testing::ExitedWithCode(0), "") << "RANDOM_SEED=" << seed << " on " << model.name;
     }
-    unsetenv("KORVEX_DISABLE_TA");
 }

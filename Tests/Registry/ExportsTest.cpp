@@ -3,6 +3,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/BusSlaveControl.h"
 #include "Debug/Oski.h"
+#include "EnvironmentSetting.h"
 #include "Framework/BackendCommand.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/KQControlProtocol.h"
@@ -235,7 +236,7 @@ TEST_F(Library, SharesMemoryWithItsOtherCopies)
     constexpr std::uint64_t shared = 0x10000000;
     const auto file = std::filesystem::temp_directory_path() / ("quorin-copies-" + std::to_string(getpid()));
     std::ofstream(file) << "A\nM ALL\n+ 10000000 4000000\n";
-    setenv("KORVEX_FASTRAM", file.c_str(), 1);
+    const EnvironmentSetting fastRam("KORVEX_FASTRAM", file);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     GuestProgram program;
     program.mov(5, 42);
@@ -247,7 +248,6 @@ TEST_F(Library, SharesMemoryWithItsOtherCopies)
 
     host::Simulation simulation;
     const auto cpu = makeCpu("QOR_Sarnv8-A_MP", simulation);
-    unsetenv("KORVEX_FASTRAM");
     std::filesystem::remove(file);
     kq::MasterClock master("master", &simulation);
     kq::connectPorts(master.findPort("clk_out"), cpu->findPort("clk_in"));

@@ -1,5 +1,6 @@
 // Tests models of products and of clusters with several products: names, parameters, and what their cores have.
 
+#include "EnvironmentSetting.h"
 #include "Registry/Product.h"
 
 #include "Core/Component/Core.h"
@@ -197,9 +198,8 @@ TEST(Product, HasAsManyCoresAsItsTestBenchWants)
     const kq::ParameterMap onTestBench{{"IS_VALIDATION", "1"}};
     const auto hasThird = [&] { return completeParameters(*TargetInfoRegistry::findByName(model), model, onTestBench).contains("cpu2.CFGEND"); };
     EXPECT_FALSE(hasThird());
-    setenv(variable, "4", 1);
+    const EnvironmentSetting setting(variable, "4");
     EXPECT_TRUE(hasThird());
-    unsetenv(variable);
 }
 
 TEST(MixedCluster, HasCoresOfSeveralProducts)

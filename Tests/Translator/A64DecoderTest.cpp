@@ -1,5 +1,6 @@
 // Tests which operations the A64 decoder makes of instructions.
 
+#include "EnvironmentSetting.h"
 #include "Translator/DecoderFixture.h"
 
 #include "Core/Unpredictable/ArchitecturePolicy.h"
@@ -346,8 +347,7 @@ TEST(A64Decoder, TranslatesExclusivesAsPlainAccessesWhenAsked)
     constexpr std::uint32_t load = 0xC85F7C20, store = 0xC8027C20; // ldxr x0, [x1]; stxr w2, x0, [x1]
     DecoderFixture fixture;
     EXPECT_EQ(fixture.decode(load), "loadExclusive64(3, x0, x1, 0)");
-    ::setenv(variable, "0x40", 1);
+    const EnvironmentSetting setting(variable, "0x40");
     EXPECT_EQ(fixture.decode(load), "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 0)");
     EXPECT_EQ(fixture.decode(store), "storeImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 0); moveImmediate64(x2, 0)");
-    ::unsetenv(variable);
 }
