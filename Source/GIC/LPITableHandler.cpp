@@ -83,6 +83,12 @@ void LPITableHandler::writeBack()
     std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
 }
 
+void LPITableHandler::writeBack(std::uint32_t id)
+{
+    if (const auto byte = pending.find(id / 8); enabled && configuration.cachesProperties && byte != pending.end())
+        writePendingByte(byte->first, byte->second);
+}
+
 void LPITableHandler::writePendingByte(std::uint32_t byte, std::uint8_t value) const
 {
     if (!memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes))
@@ -98,7 +104,10 @@ void LPITableHandler::reportUnreachablePendingTable(bool isRead, std::uint32_t b
 
 void LPITableHandler::setPending(std::uint32_t id, bool value)
 {
-    if (isPending(id) == value)
+    const bool isChange = isPending(id) != value;
+    if (configuration.cachesProperties)
+        monitor.fire(isChange ? UnitEvent::MessageChanged : UnitEvent::MessageUnchanged, id, value);
+    if (!isChange)
         return;
     std::uint8_t &byte = pending[id / 8];
     byte ^= 1 << id % 8;
@@ -150,13 +159,15 @@ LPITableHandler::Properties LPITableHandler::readProperties(std::uint32_t id)
     return split(entry->second);
 }
 
-void LPITableHandler::reloadProperties(std::uint32_t id)
+void LPITableHandler::reloadProperties(std::uint32_t id, bool isTraced)
 {
+    if (!configuration.cachesProperties)
+        return;
     const auto old = known.extract(id);
-    const Properties now = configuration.cachesProperties ? readProperties(id) : Properties{};
-    if (now.isEnabled && !configuration.tracesAllProperties)
+    const Properties now = readProperties(id);
+    if (now.isEnabled && isTraced && !configuration.tracesAllProperties)
         monitor.fire(UnitEvent::PropertiesKept, id, now.priority);
-    else if (!now.isEnabled && old && old.mapped() & 1)
+    else if (!now.isEnabled && old && old.mapped() & 1 && (isTraced || configuration.tracesAllProperties))
         monitor.fire(UnitEvent::PropertiesForgotten, id);
 }
 

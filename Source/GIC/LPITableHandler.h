@@ -52,6 +52,7 @@ public:
     std::vector<std::uint32_t> allPending() const;
     void readPendingTable();
     void writeBack();
+    void writeBack(std::uint32_t id);
 
     struct Properties {
         bool isEnabled = false;
@@ -59,7 +60,7 @@ public:
     };
     Properties readProperties(std::uint32_t id);
     // Software has changed the message's properties in memory.
-    void reloadProperties(std::uint32_t id);
+    void reloadProperties(std::uint32_t id, bool isTraced);
     void forgetAllProperties() { known.clear(); }
 
 private:

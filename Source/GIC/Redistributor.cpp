@@ -544,7 +544,6 @@ void Redistributor::setMessage(std::uint32_t id, bool pending)
     }
     if (!messages.isInRange(id))
         return monitor.fire(UnitEvent::WrongMessage, id, reg);
-    monitor.fire(messages.isPending(id) == pending ? UnitEvent::MessageUnchanged : UnitEvent::MessageChanged, id, pending);
     messages.setPending(id, pending);
     offerMessage(id);
 }
@@ -570,11 +569,13 @@ bool Redistributor::refusesMessage(std::uint32_t id, SoftwareError error) const
     return distributor.report(static_cast<SoftwareError>(code), (id & 0xFFFF) | accessInformation(0));
 }
 
-void Redistributor::messageChanged(std::uint32_t id)
+void Redistributor::messageChanged(std::uint32_t id, bool isTraced)
 {
     if (!messages.isInRange(id))
         return monitor.fire(UnitEvent::WrongMessage, id, "GICR_INVLPIR");
-    messages.reloadProperties(id);
+    if (!sleeps) // otherwise the table of pending messages is for others to use
+        messages.writeBack(id);
+    messages.reloadProperties(id, isTraced);
     offerMessage(id);
 }
 

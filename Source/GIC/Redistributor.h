@@ -87,8 +87,8 @@ public:
     // A device has written the message directly. It gets lost if the redistributor sleeps.
     void receiveMessage(std::uint32_t id);
     bool isSleeping() const { return sleeps; }
-    // Software has changed the properties of one message, or of all, in memory.
-    void messageChanged(std::uint32_t id);
+    // Software has changed the properties of one message, or of all, in memory. Users may want a trace of all that is read again.
+    void messageChanged(std::uint32_t id, bool isTraced = false);
     void allMessagesChanged();
     std::vector<std::uint32_t> allMessages() const { return messages.allPending(); }
     bool hasMessage(std::uint32_t id) const { return messages.isPending(id); }

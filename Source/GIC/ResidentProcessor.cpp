@@ -466,7 +466,7 @@ void ResidentProcessor::doorbellChanged(std::uint16_t number)
 {
     core.getMonitor().fire(UnitEvent::DoorbellInvalidated, number);
     if (const std::uint32_t doorbell = doorbellOf(readEntry(number)[2]); doorbell >= firstMessage)
-        core.messageChanged(doorbell);
+        core.messageChanged(doorbell, true);
 }
 
 }

@@ -122,6 +122,26 @@ TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
+// The redistributor keeps to itself which messages are pending until software asks it to read a message's properties again.
+TEST_F(TranslationTest, CachedMessagesReachMemoryWhenInvalidated)
+{
+    const std::uint8_t &byte = memory[pendingTable + interrupt / 8], bit = 1 << interrupt % 8;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::uint64_t updates = 0, propertyUpdates = 0;
+    kq::ComponentTrace &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    traces.FindTraceSource("GICv3_LPI_PendingUpdate")->RegisterCounter64(&updates);
+    traces.FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Update")->RegisterCounter64(&propertyUpdates);
+    write(translater, own);
+    EXPECT_EQ(byte, 0);
+    command({0x0C, own, 0, 0}); // INV
+    EXPECT_EQ(byte, bit);
+    EXPECT_EQ(propertyUpdates, 0u) << "users must ask for a trace of these";
+    EXPECT_EQ(updates, 1u);
+    ASSERT_EQ(cores[0].take(), interrupt);
+    EXPECT_EQ(updates, 2u);
+}
+
 struct UncachedMessagesTest : TranslationTest {
     UncachedMessagesTest() : TranslationTest({{"LPI-cache-type", "0"}}) {}
 };
