@@ -490,6 +490,58 @@ TEST(MProfileSecurity, TheFirstRuleThatDeniesFloatingPointChoosesTheHandler)
     }
 }
 
+// Non-secure code has used the floating-point unit, and calls a Secure function that takes the unit away. The next exception keeps space
+// for the registers without using the unit, unless the Secure state has kept it for itself: that is a UsageFault at once.
+TEST(MProfileSecurity, ExceptionsReserveSpaceForRegistersOfAUnitThatIsOff)
+{
+    constexpr std::uint32_t power = 0xC, access = 0xD88, reservation = 0xD8C, forAll = 0xF << 20, isOffForSecure = 3 << 20;
+    const struct {
+        const char *change;
+        std::uint32_t access, reservation, power;
+        const char *expected;
+    } cases[] = {
+        {"switched off", forAll, 0xC00, isOffForSecure, "104"},
+        {"denied by the Non-secure state", 0, 0xC00, 0, "104"},
+        {"kept by the Secure state", forAll, 0, 0, "1"},
+        {"denied by both", 0, 0, 0, "1"},
+    };
+    for (const auto &test : cases) {
+        SecureProgram program;
+        program.handler(usageFault, 0x600, [&] {
+            program.mov(0, 1);
+            program.exit(0);
+        });
+        program.otherHandlerOf(svCall, [&] {
+            program.code({0x466C}); // mov r4, sp
+            program.mov(3, SecureProgram::gateway | 1);
+            program.code({0x4718}); // bx r3
+        });
+        program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+        program.routine(SecureProgram::service, [&] {
+            program.mov(0, SecureProgram::otherStack);
+            program.code({0x1B00, 0xD004}); // subs r0, r0, r4; beq behind the branch
+            program.mov(1, 0x701);
+            program.code({0x4708}); // bx r1
+            program.write(otherSpace + access, test.access);
+            program.write(space + reservation, test.reservation);
+            program.write(space + power, test.power);
+            program.returnToOther();
+        });
+        program.routine(SecureProgram::otherCode, [&] {
+            program.code({0xEE00, 0x0A10, 0x466C}); // vmov s0, r0; mov r4, sp
+            program.mov(3, SecureProgram::gateway | 1);
+            program.code({0x4798}); // blx r3
+            program.svc();
+        });
+        program.routine(0x700, [&] { program.exit(0); });
+        program.write(space + handlerControl, 7 << 16);
+        program.write(otherSpace + access, forAll);
+        program.write(space + reservation, 0xC00);
+        program.callOther(SecureProgram::otherCode);
+        EXPECT_EQ(program.run(models[0]), test.expected) << test.change;
+    }
+}
+
 // Compilers write instructions that save floating-point registers around all calls, whether the core has any or not.
 TEST(MProfileSecurity, SavesNoFloatingPointRegistersWithoutAUnit)
 {

@@ -431,6 +431,8 @@ private:
     std::uint32_t prepareForUndefined(std::uint32_t word);
     void updateCoprocessorAccessSummary() override;
     void hostArithmeticChanged() override; // the floating-point control word has changed
+    static constexpr std::uint32_t floatingPointUnit = 10; // its number as a coprocessor
+    bool isKeptBySecure(std::uint32_t number, msecurity::State state) const; // whether only Secure code may use a coprocessor (NSACR)
     std::optional<msecurity::State> whoDeniesFloatingPoint(msecurity::State state, bool privileged) const;
     bool hasFloatingPointContext() const;
     std::uint32_t hiddenFloatingPointControl(msecurity::State state) const;

@@ -406,10 +406,10 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
 
 std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
 {
-    // If the Secure state denies access to the floating-point unit, its registers aren't saved.
-    const auto denial = floatingPointActive ? whoDeniesFloatingPoint(securityState, isPrivileged()) : std::nullopt;
+    // If the Secure state keeps the floating-point unit for itself, its registers aren't saved.
+    const bool hasFloatingPoint = floatingPointActive && !isKeptBySecure(floatingPointUnit, securityState);
     const bool aligns = floatingPointActive || current().configuration & AlignStack, savesAll = savesAllRegisters();
-    const std::uint32_t size = FrameWords * 4 + (floatingPointActive && (!denial || *denial == securityState) ? floatingPointFrameSize(savesAll) : 0);
+    const std::uint32_t size = FrameWords * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0);
     const std::uint32_t frame = (r[13] - size) & (aligns ? ~(stackAlignment - 1) : ~3u);
     std::array<std::uint32_t, FrameWords> words;
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)

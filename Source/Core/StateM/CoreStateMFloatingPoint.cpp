@@ -37,12 +37,17 @@ constexpr std::uint32_t registerIn(std::uint32_t word) { return word < statusWor
 
 // --- Access
 
+bool CoreStateM::isKeptBySecure(std::uint32_t number, msecurity::State state) const
+{
+    return features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> number & 1);
+}
+
 std::optional<msecurity::State> CoreStateM::whoDeniesCoprocessor(std::uint32_t number, msecurity::State state, bool privileged) const
 {
     const std::uint32_t access = banked[state].coprocessorAccess >> number * 2 & 3, power = registers.coprocessorPower >> number * 2;
     if (!(access == 3 || (access == 1 && privileged)))
         return state;
-    if (features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> number & 1))
+    if (isKeptBySecure(number, state))
         return Secure;
     if (power & 1) // its state may be lost
         return features.hasSecurityExtension && power & 2 ? Secure : state;
@@ -51,7 +56,6 @@ std::optional<msecurity::State> CoreStateM::whoDeniesCoprocessor(std::uint32_t n
 
 std::optional<msecurity::State> CoreStateM::whoDeniesFloatingPoint(msecurity::State state, bool privileged) const
 {
-    constexpr std::uint32_t floatingPointUnit = 10;
     return floatingPointDisabled ? std::optional(state) : whoDeniesCoprocessor(floatingPointUnit, state, privileged);
 }
 
@@ -371,15 +375,14 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll
 {
     if (features.hasSecurityExtension && floatingPoint[floatingPointOwner()].control & ContextReserved)
         return noteSecureFault(LazyStateError);
-    const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged());
-    if (denial && *denial != securityState)
-        return noteUsageFault(NoCoprocessor, *denial);
+    if (isKeptBySecure(floatingPointUnit, securityState))
+        return noteUsageFault(NoCoprocessor, Secure);
     if (floatingPoint[Secure].control & PreserveLazily) {
         reserveFloatingPoint(address, true);
         return None;
     }
-    if (denial)
-        return noteUsageFault(NoCoprocessor, securityState);
+    if (const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged()))
+        return noteUsageFault(NoCoprocessor, *denial);
     if (address < getStackLimit(activeStack))
         return noteUsageFault(StackOverflow, securityState);
     if (!writeFloatingPointFrame(address, savesAll))
