@@ -112,6 +112,29 @@ TEST(MProfileRules, NothingIsSavedBelowTheLimitOfTheStack)
     }
 }
 
+// The frame would lie below the limit of the stack, and the program has lost access to the floating-point unit: only the first counts.
+TEST(MProfileRules, AFrameBelowTheStackLimitIsTheOnlyFault)
+{
+    constexpr std::uint32_t access = space + 0xD88, automatically = 1u << 31, limit = 0x1FFE0;
+    for (const bool hasRoom : {false, true}) {
+        MProfileProgram program;
+        program.handler(usageFault, 0x600, [&] {
+            program.read(0, MProfileProgram::faultStatus);
+            program.code({0x0C00}); // lsrs r0, #16
+            program.exit(0);
+        });
+        program.write(MProfileProgram::handlerControl, 1 << 18);
+        program.write(access, 0xF << 20);
+        program.write(space + 0xF34, automatically);
+        program.code({0xEEB7, 0x0A00}); // vmov.f32 s0, #1.0
+        program.write(access, 0);
+        program.mov(0, hasRoom ? 0 : limit);
+        program.msr(mspLimit, 0);
+        program.svc();
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), hasRoom ? "8" : "16");
+    }
+}
+
 // A handler changes the saved program state, as if an IT block had been interrupted. This core has no IT instruction, and must ignore that
 // on its return.
 TEST(MProfileRules, AReturnTakesOverWhatTheCoreHas)

@@ -446,7 +446,8 @@ private:
     void clearFloatingPoint(bool all);
     void fillFloatingPoint(std::uint32_t value);
     void reserveFloatingPoint(std::uint32_t address, bool checkLimit);
-    std::uint32_t pushFloatingPoint(std::uint32_t address, bool savesAll);
+    // hasFault: the rest of the frame couldn't be saved.
+    std::uint32_t pushFloatingPoint(std::uint32_t address, bool savesAll, bool hasFault);
     std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes);
     std::uint32_t preserveFloatingPoint();
     bool isCallerWithoutFloatingPoint() const;

@@ -420,10 +420,13 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     protection->answersWritesAtOnce = settings.stacksPrecisely;
     const MProfileSettings::FrameOrder &order = settings.pushOrder;
     const std::span<const std::uint8_t> general = order.general.empty() ? frameOrders[features.mProfile.pushOrder] : std::span<const std::uint8_t>(order.general);
-    const bool isFloatingPointFirst = order.general.empty() ? features.mProfile.pushOrder == MProfileFeatures::Downwards : order.beginsWithFloatingPoint;
-    const auto pushRest = [&] { return floatingPointActive ? pushFloatingPoint(frame + FrameWords * 4, savesAll) : +None; };
+    // A program without access to the floating-point unit has none of its registers saved, and only hears of that if the others could be.
+    const bool isDenied = floatingPointActive && whoDeniesFloatingPoint(securityState, isPrivileged());
+    const bool isFloatingPointFirst = !isDenied && (order.general.empty() ? features.mProfile.pushOrder == MProfileFeatures::Downwards : order.beginsWithFloatingPoint);
+    std::uint32_t fault = None;
+    const auto pushRest = [&] { return floatingPointActive ? pushFloatingPoint(frame + FrameWords * 4, savesAll, fault && !settings.dropsStackingFault) : +None; };
     std::uint32_t ofFloatingPoint = isFloatingPointFirst ? pushRest() : +None;
-    const std::uint32_t fault = pushWords(activeStack, frame, words, general);
+    fault = pushWords(activeStack, frame, words, general);
     if (!isFloatingPointFirst)
         ofFloatingPoint = pushRest();
     protection->answersWritesAtOnce = false;

@@ -371,7 +371,7 @@ void CoreStateM::reserveFloatingPoint(std::uint32_t address, bool checkLimit)
                                    bitsIf(isSecure(), OwnedBySecure) | bitsIf(canTake(SecureFault), SecureFaultReady));
 }
 
-std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll)
+std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll, bool hasFault)
 {
     if (features.hasSecurityExtension && floatingPoint[floatingPointOwner()].control & ContextReserved)
         return noteSecureFault(LazyStateError);
@@ -382,7 +382,7 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll
         return None;
     }
     if (const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged()))
-        return noteUsageFault(NoCoprocessor, *denial);
+        return hasFault ? +None : noteUsageFault(NoCoprocessor, *denial);
     if (address < getStackLimit(activeStack))
         return noteUsageFault(StackOverflow, securityState);
     if (!writeFloatingPointFrame(address, savesAll))
