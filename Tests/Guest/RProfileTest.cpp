@@ -84,6 +84,7 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Leftox1", "MPIDR", {0, 0, 0, 5}, 0xC0000300, {{"GROUP_ID", "3"}}},
         {"QOR_Pravo-Lefto", "build options", {15, 0, 2, 1}, 0x80000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x11},
         {"QOR_Pravo-Lefto", "build options of a pair that could be split", {15, 0, 2, 1}, 0x40000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x15, {{"LOCK_STEP", "3"}}},
+        {"QOR_Pravo-Lefto", "build options of a pair whose second core lacks double precision", {15, 0, 2, 0}, 0x40000002, {{"cpu1.DP_FLOAT", "0"}}},
         {"QOR_Pravo-Lidvo", "MIDR", {0, 0, 0, 0}, 0x5B0F9E41},
         {"QOR_Pravo-Lidvo", "MPUIR", mpuir, 0x1000, {{"NUM_MPU_REGION", "13"}}},
         {"QOR_Pravo-Lidvo", "CCSIDR", {0, 1, 0, 0}, 0x701FE019},

@@ -130,11 +130,13 @@ std::uint32_t powerControl(const Registers::Context &context)
     return context.model == DabroMP ? 0x200 : 0;
 }
 
-// The base of the instruction memory, and bit 1 on cores without double precision
+constexpr std::uint32_t hasNoDoublePrecision = 2;
+
+// The base of the instruction memory, and a flag of cores without double precision
 std::uint32_t buildOptions1(const Registers::Context &context)
 {
     const std::uint32_t base = context.core.getUint32("itcm_base") & 0xFFFFF000;
-    return base | (context.core.getBool("dovo-dp-present") ? 0 : 2);
+    return base | (context.core.getBool("dovo-dp-present") ? 0 : hasNoDoublePrecision);
 }
 
 bool isOnTestBench(const Registers::Context &context)
@@ -305,6 +307,8 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     if (traits.bit & lambros)
         buildOptions[0] = buildOptions1(context);
     if (traits.bit == Lefto) {
+        // Both cores show whether the last one has double precision.
+        this->first.buildOptions[0] = (this->first.buildOptions[0] & ~hasNoDoublePrecision) | (buildOptions[0] & hasNoDoublePrecision);
         buildOptions[1] = buildOptionsOfLefto(context);
         isSplit = parameters.getBool("SLSPLIT");
     }
