@@ -656,6 +656,34 @@ TEST(Pravo32, HasTheInstructionsOfItsTimeAndChoosesWhatUnpredictableOnesComeTo)
         EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;
 }
 
+// A watchpoint with an address mask that selects a single byte
+TEST(Pravo32, ChoosesWhatAMaskedWatchpointCovers)
+{
+    constexpr Cp15Encoding lock{1, 0, 0, 4, 14}, status{0, 0, 2, 2, 14}, value{0, 0, 0, 6, 14}, control{0, 0, 0, 7, 14};
+    constexpr std::uint32_t data = 0x2000, monitorDebug = 1 << 15, stores = 2 << 3, firstByte = 1 << 5, of32Bytes = 5 << 24;
+    for (const auto &[model, isHit] : {std::pair("QOR_Pravo-Dimor", true), {"QOR_Pravo-Delso", false}, {"QOR_Pravo-DabroMP", false}}) {
+        Kernel kernel;
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 1);
+        kernel.cps(Kernel::Supervisor);
+        kernel.set(lock, 0);
+        kernel.set(value, data);
+        kernel.set(control, 1 | 3 << 1 | stores | firstByte | of32Bytes);
+        kernel.set(status, monitorDebug);
+        kernel.isb();
+        kernel.mov(1, data + 8);
+        kernel.mov(4, 1);
+        kernel.store(4, 1);
+        kernel.exit(4);
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0x200);
+        kernel.at(0x200);
+        kernel.mov(4, 2);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), isHit ? "2" : "1") << model;
+    }
+}
+
 // Fewer T32 instructions than A32 instructions may name the stack pointer and the PC.
 TEST(Pravo32, ChoosesWhatLargeT32InstructionsMayName)
 {

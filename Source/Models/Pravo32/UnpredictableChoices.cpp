@@ -29,6 +29,8 @@ void chooseForPravo32(Products model, ArchitectureChoices &choices)
         choices.replaceStackMode = [](std::uint32_t, std::uint32_t present) { return present; };
     else if (model & likeDelso)
         choices.replaceStackMode = [](std::uint32_t refused, std::uint32_t present) { return refused == monitorMode ? std::uint32_t{UnpredictablePolicy::noMode} : present; };
+    if (model & (likeDelso | dabros | lidvos))
+        choices.maskedWatchpoint = static_cast<std::uint32_t>(UnpredictablePolicy::MaskedWatchpoint::UsesBytes);
     choices.refusesUserListInUserMode = model & likeDelso;
     choices.breakpointsComeBeforeVectors = model & (Dimor | Bofra | dabros);
     choices.absentCachesReadAsZero = model & (likeDelso | Bluvo);
