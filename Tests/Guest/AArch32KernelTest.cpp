@@ -5,6 +5,7 @@
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/SavedFiles.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -485,6 +486,7 @@ TEST(AArch32Kernel, LearnsWhyCodeCouldNotBeInvalidated)
 // There is nothing to invalidate for branch predictors, but on some cores the address is still translated.
 TEST(AArch32Kernel, InvalidatesPredictionsOnlyOfMemoryThatItHas)
 {
+    ASSUMES(usual::memory);
     constexpr Cp15Encoding invalidatePrediction{7, 0, 5, 7};
     constexpr std::uint32_t function = TranslatedKernel::megabyte + 0x1000, moveOne = 0xE3A04001, moveTwo = 0xE3A04002, callR6 = 0xE12FFF36, returnToCaller = 0xE12FFF1E;
     TranslatedKernel kernel;
