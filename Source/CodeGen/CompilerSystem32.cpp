@@ -176,7 +176,8 @@ std::uint32_t QUORIN_HOST_CALL beginReturnState(CoreStateRuvel *core, std::uint3
     const std::uint32_t used = stackModeFor(*core, mode);
     if (used != mode && core->unpredictablePolicy)
         core->unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalReturnStateMode, mode);
-    if (used == UnpredictablePolicy::noMode || !core->hasSpsr())
+    const bool hasSpsr = core->hasSpsr() || (core->unpredictablePolicy && core->unpredictablePolicy->missingSpsr() != UnpredictablePolicy::MissingSpsr::Undefined);
+    if (used == UnpredictablePolicy::noMode || !hasSpsr)
         return false;
     words[0] = core->r[14];
     words[1] = core->banked.spsr;

@@ -94,6 +94,10 @@ public:
 
     // The same for the mode whose stack SRS uses. With noMode, the instruction is UNDEFINED.
     virtual std::uint32_t replaceStackMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
+    // User and System mode have no SPSR. Instructions that need one are UNDEFINED there, or use that of the mode before: only SRS in System
+    // mode, or all. Exception returns in User mode are always UNDEFINED.
+    enum class MissingSpsr : std::uint8_t { Undefined, WorksForSrsInSystemMode, Works };
+    virtual MissingSpsr missingSpsr() { return MissingSpsr::Undefined; }
     // Whether writing the CPSR can leave Hyp mode for a lower exception level.
     virtual bool canLeaveHypMode() { return false; }
 

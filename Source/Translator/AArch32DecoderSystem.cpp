@@ -122,12 +122,14 @@ void AArch32Decoder::decodeReturnFromException(bool before, bool increment)
 
 void AArch32Decoder::decodeStoreReturnState(bool before, bool increment)
 {
-    if (state.exceptionLevel == 0)
+    constexpr std::uint32_t userMode = 16;
+    const bool isUserMode = state.exceptionLevel == 0;
+    if (isUserMode)
         report(Unpredictable::WrongState);
-    if (state.exceptionLevel == 0 || state.exceptionLevel == hypLevel)
+    if (state.exceptionLevel == hypLevel || (isUserMode && !(policy && policy->missingSpsr() == UnpredictablePolicy::MissingSpsr::Works)))
         return replaceWithUndefined();
     stores = true;
-    emit<&Op::storeReturnState>(before, increment, bits(4, 0), bit(21));
+    emit<&Op::storeReturnState>(before, increment, isUserMode ? userMode : bits(4, 0), bit(21));
 }
 
 // --- Status

@@ -102,7 +102,8 @@ void CoreStateRuvel::setItState(std::uint32_t cpsr)
 
 void CoreStateRuvel::exceptionReturn32(std::uint32_t address)
 {
-    if (hasSpsr())
+    const bool worksWithout = getCurrentMode() == SystemMode && unpredictablePolicy && unpredictablePolicy->missingSpsr() == UnpredictablePolicy::MissingSpsr::Works;
+    if (hasSpsr() || worksWithout)
         return exceptionReturn32To(address, banked.spsr);
     warn(*this, UnpredictableWarning::ReturnInstruction);
     raiseUndefinedInstruction(0);

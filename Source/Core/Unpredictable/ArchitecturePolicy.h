@@ -48,6 +48,7 @@ struct ArchitectureChoices {
     bool canLeaveHypMode = false;                   // by a write of the CPSR
     bool readsAbsentBankedRegisters = false;
     std::uint32_t (*replaceStackMode)(std::uint32_t refused, std::uint32_t present) = nullptr; // the mode whose stack SRS uses instead of one that is refused
+    UnpredictablePolicy::MissingSpsr missingSpsr{};
     bool refusesUserListInUserMode = false;         // for LDM and STM of User mode's registers
     std::uint32_t substituteGranule = 0;            // log2 of the bytes of the granule that replaces one that the core lacks; 0: the smallest one
     std::uint32_t absentCacheLevels = 0;            // which bits CSSELR keeps when software selects a level without caches
@@ -111,6 +112,7 @@ public:
     {
         return config.replaceStackMode ? config.replaceStackMode(refused, present) : std::uint32_t{noMode};
     }
+    MissingSpsr missingSpsr() override { return config.missingSpsr; }
     bool breakpointsComeBeforeVectors() override { return config.breakpointsComeBeforeVectors; }
     bool unalignedBranchFaults() override { return !config.alignsBranches; }
     bool unalignedPcLoadFaults() override { return !config.loadsPcFromUnaligned; }

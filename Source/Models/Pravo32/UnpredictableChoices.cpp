@@ -29,6 +29,10 @@ void chooseForPravo32(Products model, ArchitectureChoices &choices)
         choices.replaceStackMode = [](std::uint32_t, std::uint32_t present) { return present; };
     else if (model & likeDelso)
         choices.replaceStackMode = [](std::uint32_t refused, std::uint32_t present) { return refused == monitorMode ? std::uint32_t{UnpredictablePolicy::noMode} : present; };
+    if (model & (Dimor | Bofra | dabros))
+        choices.missingSpsr = UnpredictablePolicy::MissingSpsr::Works;
+    else if (model & likeDelso)
+        choices.missingSpsr = UnpredictablePolicy::MissingSpsr::WorksForSrsInSystemMode;
     if (model & (likeDelso | dabros | lidvos))
         choices.maskedWatchpoint = static_cast<std::uint32_t>(UnpredictablePolicy::MaskedWatchpoint::UsesBytes);
     choices.refusesUserListInUserMode = model & likeDelso;
