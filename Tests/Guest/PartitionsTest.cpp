@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <vector>
 
 // Tests resource partitioning (MPAM): each access to memory must carry the partition that software has chosen for the exception level.
 
@@ -47,6 +48,29 @@ TEST(Partitions, AreThoseOfTheLevelThatAccessesMemory)
     EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
     EXPECT_EQ(labels[ofKernel], label(9, 3, true));
     EXPECT_EQ(labels[ofApplication], label(1, 4, true));
+}
+
+TEST(Partitions, OfASecureKernelAreItsOwnWhileItHasNoHypervisor)
+{
+    constexpr std::uint64_t hasHypervisor = 1 << 18;
+    LeveledProgram program({{scrEL3, lowerIsAArch64 | hasHypervisor}, {mpam3, enabled}, {mpam1, context(5, 0)},
+                            {mpamhcr, 1 << 1}, {validMappings, 1 << 5}, {mappings1, 9 << 16}});
+    read(program, ofKernel);
+    program.smc(0);
+    read(program, ofKernel);
+    program.exit(31);
+    program.at(vectorsEL3 + fromLowerLevel);
+    program.set(scrEL3, lowerIsAArch64);
+    program.eret();
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    std::vector<std::uint64_t> labels;
+    BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &read) {
+        if ((read.address & ~0xFFFull) == ofKernel)
+            labels.push_back(read.channel->attributes.extendedId);
+    });
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+    EXPECT_EQ(labels, (std::vector{label(9, 0, false), label(5, 0, false)}));
 }
 
 TEST(Partitions, BelongToTheMonitorUntilItHandsThemOver)

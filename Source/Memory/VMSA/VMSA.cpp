@@ -664,10 +664,11 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     // These conditions take the places of bits that no translation depends on.
     const std::uint64_t confinedFetches = std::uint64_t{registers.secureNoExecFromNs && !::isNonSecure(regime)} << 63;
     const std::uint64_t refusedLists = std::uint64_t{registers.refusesDeviceLists()} << 62, foreignCode = std::uint64_t{registers.runsForeignCode} << 61;
+    const std::uint64_t mappedPartitions = std::uint64_t{partitions.source && registers.secureEl2Enabled && !::isNonSecure(regime)} << 1; // by the hypervisor
     return {.regime = static_cast<std::uint32_t>(regime),
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
             .controls = (registers.getSctlr() & (controlBits | romControls | (registers.isBeforeVersion7 ? ofOldestCores : 0))) | confinedFetches | refusedLists | foreignCode,
-            .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
+            .hypervisorControls = isEl1 ? (hcr & hypervisorBits) | mappedPartitions : 0,
             .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
             .processId = registers.processId,
             .dataTopByte = registers.changesTopByte(true),
