@@ -129,12 +129,16 @@ protected:
         if (isPc(reg))
             report(kind, operand);
     }
-    // Reports the PC and, in the M profile and in T32 before version 8, the stack pointer.
+    // For registers that can't be the stack pointer in the M profile, nor in T32 before version 8
+    void checkNotStackPointer(Unpredictable::Field operand, Reg reg)
+    {
+        if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < ArchitectureVersion::V8)))
+            report(Unpredictable::R13Operand, operand);
+    }
     void checkGeneral(Unpredictable::Field operand, Reg reg)
     {
         checkNotPc(operand, reg);
-        if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < ArchitectureVersion::V8)))
-            report(Unpredictable::R13Operand, operand);
+        checkNotStackPointer(operand, reg);
     }
     // What the core's choice for the reported cases is. Without any, the instruction is UNDEFINED; see UnpredictableDecodeModifier.
     bool hasChoice() const { return modifier && modifier->hasChoice(); }

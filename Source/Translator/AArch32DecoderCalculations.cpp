@@ -53,6 +53,7 @@ void AArch32Decoder::insertBitfield(Reg rd, Reg rn, std::uint32_t lsb, std::uint
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Msb);
     // With the PC as its source the instruction is BFC, which inserts zeros.
     checkOperands(rd, {}, {});
+    checkNotStackPointer(Unpredictable::Rn, rn);
     if (msb >= lsb)
         emit<&Op::bitfieldMove32>(rd, rn == pc ? Reg{} : rn, (32 - lsb) % 32, msb - lsb);
 }

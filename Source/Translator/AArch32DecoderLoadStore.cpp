@@ -34,12 +34,15 @@ void AArch32Decoder::queueTransfer(const Transfer &transfer)
     }
     if (size != 2 || (isForUser && isLoad))
         checkNotPc(Unpredictable::Rt, rt);
+    if (isForUser || size != 2)
+        checkNotStackPointer(Unpredictable::Rt, rt);
     if (writeback)
         checkStackLimit(rn, offset);
 
     checkNotNull(rn);
     if (rm.id != guest::zero) {
         checkNotPc(Unpredictable::Rm, rm, Unpredictable::PcAsIndex);
+        checkNotStackPointer(Unpredictable::Rm, rm);
         if (isLoad)
             emit<&Op::loadRegisterOffset>(size, rt, rn, before, add, rm, extend, amount, writeback, unprivileged);
         else
@@ -53,8 +56,8 @@ void AArch32Decoder::queueTransfer(const Transfer &transfer)
 
 void AArch32Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address)
 {
-    checkNotPc(Unpredictable::Rt, rt);
-    checkNotPc(Unpredictable::Rt2, rt2);
+    checkGeneral(Unpredictable::Rt, rt);
+    checkGeneral(Unpredictable::Rt2, rt2);
     if (isLoad && isPc(address.base) && features.profile == CoreFeatures::MProfile && current.address % 4)
         report(Unpredictable::UnalignedPc);
     if ((isPc(rt) || isPc(rt2)) && !hasChoice())
@@ -150,6 +153,10 @@ void AArch32Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std
     checkNotPc(Unpredictable::Rt, rt);
     checkNotPc(Unpredictable::Rt2, rt2);
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
+    if (size != 2 || rt2 != Reg{}) { // LDREX can load the stack pointer, as LDR can
+        checkNotStackPointer(Unpredictable::Rt, rt);
+        checkNotStackPointer(Unpredictable::Rt2, rt2);
+    }
     if ((isPc(rt) || isPc(rt2) || isPc(rn)) && !hasChoice())
         return replaceWithUndefined();
     checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
@@ -169,6 +176,11 @@ void AArch32Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt,
     checkNotPc(Unpredictable::Rt, rt);
     checkNotPc(Unpredictable::Rt2, rt2);
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
+    if (size != 2 || rt2 != Reg{}) {
+        checkNotStackPointer(Unpredictable::Rd, status);
+        checkNotStackPointer(Unpredictable::Rt, rt);
+        checkNotStackPointer(Unpredictable::Rt2, rt2);
+    }
     if ((isPc(status) || isPc(rt) || isPc(rt2) || isPc(rn)) && !hasChoice())
         return replaceWithUndefined();
     const std::pair<Reg, Unpredictable::Field> others[] = {{rn, Unpredictable::Rn}, {rt, Unpredictable::Rt}, {rt2, Unpredictable::Rt2}};

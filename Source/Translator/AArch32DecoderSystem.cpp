@@ -136,7 +136,7 @@ void AArch32Decoder::decodeStoreReturnState(bool before, bool increment)
 
 void AArch32Decoder::readStatusRegister(Reg rd, std::uint32_t selector)
 {
-    checkNotPc(Unpredictable::Rd, rd);
+    checkGeneral(Unpredictable::Rd, rd);
     if (selector & bankedRegister)
         emitCheck<&Op::checkBankedRegister>(selector);
     emit<&Op::readStatusRegister>(rd, selector);
@@ -241,6 +241,7 @@ void AArch32Decoder::decodeCoprocessorTransfer()
     const std::uint32_t syndrome = transferSyndrome(isDebug ? 0x05 : 0x03);
     if (reads && isPc(rt) && !isDebug)
         report(Unpredictable::PcFromCoprocessor);
+    checkNotStackPointer(Unpredictable::Rt, rt);
     if (reads)
         return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
     checkNotPc(Unpredictable::Rt, rt);
@@ -258,8 +259,8 @@ void AArch32Decoder::decodeCoprocessorPairTransfer()
     const Reg rt = field(15, 12), rt2 = field(19, 16);
     const std::uint32_t syndrome = commonSyndrome(isDebug ? 0x0C : 0x04) | bits(7, 4) << 16 | bits(19, 16) << 10 | bits(15, 12) << 5
                                    | bits(3, 0) << 1 | reads;
-    checkNotPc(Unpredictable::Rt, rt);
-    checkNotPc(Unpredictable::Rt2, rt2);
+    checkGeneral(Unpredictable::Rt, rt);
+    checkGeneral(Unpredictable::Rt2, rt2);
     if (reads) {
         checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
         return emit<&Op::moveFromCoprocessorPair>(word, rt, rt2, syndrome);

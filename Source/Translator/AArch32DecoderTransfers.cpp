@@ -69,8 +69,8 @@ void AArch32Decoder::decodeFpRegisterPair()
     if (!bit(22) || !bit(9) || bits(7, 6) != 0 || !bit(4))
         return replaceWithUndefined();
     const Reg rt = field(15, 12), rt2 = field(19, 16);
-    checkNotPc(Unpredictable::Rt, rt);
-    checkNotPc(Unpredictable::Rt2, rt2);
+    checkGeneral(Unpredictable::Rt, rt);
+    checkGeneral(Unpredictable::Rt2, rt2);
     if (toGeneral)
         checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
     const Reg m = isDouble ? dm() : sm();
@@ -97,6 +97,7 @@ void AArch32Decoder::decodeCoreExtensionTransfer()
 {
     const std::uint32_t coprocessor = bits(11, 8), operation = bits(23, 21);
     const bool toGeneral = bit(20);
+    checkNotStackPointer(Unpredictable::Rt, field(15, 12));
     if (coprocessor == 11)
         return bit(23) && !toGeneral ? decodeDuplicateRegister() : decodeElementTransfer();
     if (operation == 7 && coprocessor == 10)

@@ -62,20 +62,18 @@ void T32Decoder::decodeDataProcessing(const ShifterOperand &operand)
     emit<&Op::dataProcessing>(operation, setFlags, rd, rn, operand);
 }
 
-// Before version 8, the stack pointer can only be moved, compared and added to.
+// In the M profile and before version 8, the stack pointer can only be moved, compared and added to.
 void T32Decoder::checkStackPointer(DataOperation operation, bool setFlags, Reg rd, Reg rn, const ShifterOperand &operand)
 {
     using enum DataOperation;
-    if (features.architectureVersion >= ArchitectureVersion::V8 || features.profile == CoreFeatures::MProfile)
-        return;
     const bool adds = operation == Add || operation == Sub, compares = operation == Cmp || operation == Cmn;
     const bool moves = operation == Mov && !setFlags && operand.shift == shiftLsl && !operand.amount;
-    if (rd == sp && !isComparison(operation) && !(adds && rn == sp) && !(moves && operand.rm != Reg{}))
-        report(Unpredictable::R13Operand, Unpredictable::Rd);
-    if (rn == sp && !adds && !compares)
-        report(Unpredictable::R13Operand, Unpredictable::Rn);
-    if (operand.rm == sp && !(moves && rd != sp))
-        report(Unpredictable::R13Operand, Unpredictable::Rm);
+    if (!isComparison(operation) && !(adds && rn == sp) && !(moves && operand.rm != Reg{}))
+        checkNotStackPointer(Unpredictable::Rd, rd);
+    if (!adds && !compares)
+        checkNotStackPointer(Unpredictable::Rn, rn);
+    if (!(moves && rd != sp))
+        checkNotStackPointer(Unpredictable::Rm, operand.rm);
 }
 
 // --- Plain constants: additions, moves, saturation and bit fields
@@ -152,8 +150,9 @@ void T32Decoder::decodeExtend()
     if (bits(22, 21) == 3)
         return replaceWithUndefined();
     checkFixedBits(0x00000040, 0);
-    checkOperands(rd, {}, rm);
-    emit<&Op::extendAndAdd>(parts[bits(22, 21)], bit(20), rd, accumulator(19, 16), rm, bits(5, 4));
+    const Reg ra = accumulator(19, 16);
+    checkOperands(rd, ra, rm);
+    emit<&Op::extendAndAdd>(parts[bits(22, 21)], bit(20), rd, ra, rm, bits(5, 4));
 }
 
 void T32Decoder::decodeParallelAddSubtract()

@@ -141,7 +141,9 @@ void T32Decoder::decodeTableBranch()
 {
     const Reg rm = field(3, 0);
     lastInItBlock();
+    checkNotStackPointer(Unpredictable::Rn, field(19, 16));
     checkNotPc(Unpredictable::Rm, rm, Unpredictable::PcAsIndex);
+    checkNotStackPointer(Unpredictable::Rm, rm);
     checkFixedBits(0x0000FF00, 0x0000F000);
     loads = true;
     endBlock();
@@ -184,6 +186,8 @@ void T32Decoder::decodeLoadStoreSingle()
     if (isLoad && size != word32 && isPc(transfer.rt) && !address.writeback && !transfer.unprivileged) {
         if (bit(24) && bit(21))
             return report(Unpredictable::UnallocatedHint);
+        checkNotPc(Unpredictable::Rm, address.index, Unpredictable::PcAsIndex);
+        checkNotStackPointer(Unpredictable::Rm, address.index);
         return queuePreload(bit(24) ? Preload::Instruction : bit(21) ? Preload::DataForWrite : Preload::Data, address);
     }
     if (isLoad && isPc(transfer.rt))

@@ -124,7 +124,7 @@ bool T32Decoder::decodeVersion8M()
         replaceWithUndefined();
         return true;
     }
-    checkNotPc(Unpredictable::Rd, rd);
+    checkGeneral(Unpredictable::Rd, rd);
     checkNotPc(Unpredictable::Rn, rn);
     emit<&Op::testTarget>(rd, rn, options);
     return true;
@@ -160,11 +160,11 @@ void T32Decoder::decodeSpecialRegister()
         report(Unpredictable::InvalidValue, Unpredictable::Constant);
     if (bits(22, 21) == 3) {
         const Reg rd = field(11, 8);
-        checkNotPc(Unpredictable::Rd, rd);
+        checkGeneral(Unpredictable::Rd, rd);
         return emit<&Op::readSpecialRegister>(rd, number);
     }
     const Reg rn = field(19, 16);
-    checkNotPc(Unpredictable::Rn, rn);
+    checkGeneral(Unpredictable::Rn, rn);
     const std::uint32_t written = bits(11, 10);
     if (number > lastWithParts ? written != flags : !written || (written & greaterOrEqual && !features.mProfile.hasSignalProcessing))
         report(Unpredictable::InvalidValue, Unpredictable::StatusMask);

@@ -182,7 +182,7 @@ void T32Decoder::decodeStatusRegister()
     if (bits(22, 21) == 3)
         return readStatusRegister(field(11, 8), selector | bits(19, 16) << 8);
     const Reg rn = field(19, 16);
-    checkNotPc(Unpredictable::Rn, rn);
+    checkGeneral(Unpredictable::Rn, rn);
     beginStatusWrite(selector | bits(11, 8) << 8);
     emit<&Op::writeStatusRegister>(rn, selector | bits(11, 8) << 8);
 }

@@ -305,6 +305,41 @@ TEST(MProfile, TellsTheCauseOfFaults)
     }
 }
 
+TEST(MProfile, TakesTheStackPointerOnlyWhereInstructionsAllowIt)
+{
+    const struct {
+        const char *instruction;
+        std::initializer_list<std::uint16_t> code;
+        bool isAllowed = false;
+    } cases[] = {
+        {"and sp, r0, r1", {0xEA00, 0x0D01}}, {"sub r0, r0, sp", {0xEBA0, 0x000D}}, {"mov sp, #16", {0xF04F, 0x0D10}},
+        {"uxtab r0, sp, r1", {0xFA5D, 0xF081}}, {"bfi r0, sp, #0, #8", {0xF36D, 0x0007}}, {"ldrb sp, [r1]", {0xF891, 0xD000}},
+        {"ldr r0, [r1, sp]", {0xF851, 0x000D}}, {"ldrd r0, sp, [r1]", {0xE9D1, 0x0D00}}, {"tbb [r1, sp]", {0xE8D1, 0xF00D}},
+        {"ldrexb sp, [r1]", {0xE8D1, 0xDF4F}}, {"strexb r2, sp, [r1]", {0xE8C1, 0xDF42}},
+        {"mrs sp, primask", {0xF3EF, 0x8D10}}, {"vmov sp, s0", {0xEE10, 0xDA10}}, {"vmov r0, sp, d0", {0xEC5D, 0x0B10}},
+
+        {"add.w sp, sp, #8", {0xF10D, 0x0D08}, true}, {"subs.w r0, sp, #8", {0xF1BD, 0x0008}, true}, {"subw r0, sp, #8", {0xF2AD, 0x0008}, true},
+        {"add.w r0, sp, r1, lsl #2", {0xEB0D, 0x0081}, true}, {"sub.w sp, sp, r0", {0xEBAD, 0x0D00}, true}, {"add sp, r0", {0x4485}, true},
+        {"cmp.w sp, #8", {0xF1BD, 0x0F08}, true}, {"cmp.w sp, r1", {0xEBBD, 0x0F01}, true}, {"cmp r1, sp", {0x4569}, true},
+        {"mov.w sp, r1", {0xEA4F, 0x0D01}, true}, {"mov.w r0, sp", {0xEA4F, 0x000D}, true}, {"ldr sp, [r1], #4", {0xF851, 0xDB04}, true},
+        {"ldr sp, [r1, r0]", {0xF851, 0xD000}, true}, {"str sp, [r1, #4]", {0xF8C1, 0xD004}, true}, {"strd r0, r1, [sp, #-8]!", {0xE96D, 0x0102}, true},
+        {"ldrb r0, [sp, r0]", {0xF81D, 0x0000}, true}, {"ldrex r0, [sp]", {0xE85D, 0x0F00}, true}, {"ldrexb r0, [sp]", {0xE8DD, 0x0F4F}, true},
+        {"pld [sp]", {0xF89D, 0xF000}, true},
+    };
+    for (const auto &[instruction, code, isAllowed] : cases) {
+        MProfileProgram program;
+        program.handler(usageFault, handlerCode, [&] { program.exitWithCause(2); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(MProfileProgram::systemControl + 0xD88, 15 << 20); // CPACR
+        program.mov(0, 0);
+        program.mov(1, 0x9000);
+        program.code(code);
+        program.mov(0, 0);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Ovrat"), isAllowed ? "0" : "1") << instruction;
+    }
+}
+
 // With CCR.BFHFNMIGN, code that masks faults can read addresses to find out whether something is there.
 TEST(MProfile, ProbesAddresses)
 {

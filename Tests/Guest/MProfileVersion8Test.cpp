@@ -139,7 +139,8 @@ TEST(MProfileVersion8, LetsSomeLoadsPassTheLimit)
         program.data(0x9000, limit - 4);
         program.mov(1, 0x9000);
         program.code(code);
-        program.code({0xEBA0, 0x000D}); // sub r0, r0, sp
+        program.code({0x466A}); // mov r2, sp
+        program.code({0x1A80}); // subs r0, r0, r2
         program.exit(0);
         for (const char *const checks : {"7", withoutIt})
             EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"SECEXT", "0"}, {"stack_limit_check", checks}}), *checks == '7' ? "0" : "4") << instruction;
