@@ -239,7 +239,8 @@ void AArch32Decoder::decodeCoprocessorTransfer()
     synchronizes = !reads || state.stopsAfterAccesses;
     const Reg rt = field(15, 12);
     const std::uint32_t syndrome = transferSyndrome(isDebug ? 0x05 : 0x03);
-    if (reads && isPc(rt) && !isDebug)
+    constexpr std::uint32_t debugStatusToFlags = 0x0E10FE11;
+    if (reads && isPc(rt) && (word & 0x0FFFFFFF) != debugStatusToFlags)
         report(Unpredictable::PcFromCoprocessor);
     checkNotStackPointer(Unpredictable::Rt, rt);
     if (reads)

@@ -704,6 +704,7 @@ TEST(GuestTrace, WarnsOfEachKindOfDecodingChoice)
         {"decode_invalid_condition", A32, {0x01200070}},                   // bkpteq
         {"decode_unpreduseofpc", A32, {0xE00F0190}},                       // mul pc, r0, r1
         {"decode_unpreduseofr13", M, {0xFB00, 0xFD01}},                    // mul sp, r0, r1
+        {"decode_unpred_other", A32, {0xEE10FE10}},                        // mrc p14, 0, pc, c0, c0, 0
         {"decode_registermismatch", T32, {0xFAB1, 0xF082}},                // clz r0, with r1 and r2
         {"decode_registermatch", A32, {0xE4911004}},                       // ldr r1, [r1], #4
         {"decode_invalidvalue", A32, {0xE1C010D0}},                        // ldrd r1, r2, [r0]
