@@ -126,9 +126,8 @@ void CpuProfile::addValues(kq::ParameterMap &parameters, const Cores &cores, boo
 void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Names &nameOf, const Cores &cores,
                                   const std::function<void(const std::string &)> &warn) const
 {
-    forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
-        const std::string key = prefix + row.offeredName();
-        if (row.isPublished || row.kind == ParameterOverride::Kind::Default || !settings.contains(key))
+    const auto check = [&](const ParameterOverride &row, const std::string &key) {
+        if (row.isPublished || row.kind == ParameterOverride::Kind::Default)
             return;
         const std::string &given = settings.valueOf(key);
         const std::uint32_t number = settings.getUlong(key);
@@ -148,7 +147,20 @@ void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::s
             std::snprintf(wanted, sizeof wanted, "value should be 0x%llx", static_cast<unsigned long long>(*row.value));
             complain(shown, wanted);
         }
+    };
+    forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
+        if (const std::string key = prefix + row.offeredName(); settings.contains(key))
+            check(row, key);
     });
+    // A core's setting is compared with the value for the cluster, unless there is one for cores.
+    for (const auto &[key, value] : settings) {
+        const std::size_t dot = key.find('.');
+        if (!key.starts_with("cpu") || dot == std::string::npos)
+            continue;
+        const ParameterOverride *const row = findRow(key.substr(dot + 1), key.substr(0, dot));
+        if (row && row->scope == ParameterOverride::Scope::Cluster && row->offeredName() == key.substr(dot + 1))
+            check(*row, key);
+    }
 }
 
 const std::string &CpuProfile::findPortAlias(const std::string &port) const

@@ -111,6 +111,12 @@ TEST(Product, CanBeTakenAsExampleByTheArchitecturesModel)
     testing::internal::CaptureStderr();
     EXPECT_THROW(applyImplementationProfile(parameters, kq::ParameterMap(parameters), "cluster", ProductGeneration::Version9), std::invalid_argument);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "Available profiles are:\n") << "a product of the other generation";
+
+    parameters = {{"impdef_regs_and_unpred_from_implementation", "QOR_Pellin"}, {"cpu1.cti-number_of_claim_bits", "7"}};
+    testing::internal::CaptureStderr();
+    applyImplementationProfile(parameters, kq::ParameterMap(parameters), "cluster", ProductGeneration::Version9);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "warning: cluster.cpu1.cti-number_of_claim_bits=0x7: for QOR_Pellin value should be 0x4\n")
+        << "a value for the whole cluster, which the host gives for a core";
 }
 
 TEST(ArchitecturesModel, OfVersion9OffersItsExtensionsLast)
