@@ -567,6 +567,27 @@ TEST(GuestMemory, CodeRunsWithoutTheTagsOfPointersToIt)
     EXPECT_EQ(target, function);
 }
 
+// A setting of the model refuses code in Device memory. An earlier load from the page doesn't change that.
+TEST(GuestMemory, DeviceMemoryWithoutCodeMayHoldData)
+{
+    constexpr std::uint64_t page = TranslatedProgram::gigabyte, physical = 0x200000, device = 1 << 2;
+    constexpr std::uint32_t ret = 0xD65F03C0, blrX9 = 0xD63F0120;
+    for (const bool loadsFirst : {false, true}) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, physical | TranslatedProgram::memory | device);
+        program.data(physical, ret);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, page);
+        if (loadsFirst)
+            program.load(3, 9);
+        program.word(blrX9);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "1");
+        EXPECT_EQ(outcomeOf(program, {{"abort_execution_from_device_memory", "1"}}), std::to_string(0x21)) << loadsFirst;
+    }
+}
+
 TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
 {
     constexpr std::uint64_t guarded = 1ull << 50, function = 0x3000;

@@ -183,8 +183,11 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         TLBEntry *entry = tlb.lookup(request.sharedAs ? TLBLookupKey{request.address, request.regime, request.sharedAs, request.vmid} : key);
         tlb.getTrace()->lookedUp(key, request.isData, entry);
         if (entry
-            && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
+            && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan))) {
+            if (!request.isData)
+                applyExecutionRule(*entry);
             return entry;
+        }
         if (entry)
             entry->release();
         // Only misses take time. The core finds most pages without the TLB, and a restored core has to look for more of them there.
@@ -357,7 +360,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
 
 void AddressTranslator::applyExecutionRule(TLBEntry &entry) const
 {
-    if (entry.getAttributes().isNormal() || (entry.isFlat && !entry.hasStage2))
+    if (entry.getAttributes().isNormal() || (entry.isFlat && !entry.hasStage2) || std::exchange(entry.wasFetchedFrom, true))
         return;
     if (policy)
         policy->warnings.note(UnpredictableWarning::ExecuteFromDevice);

@@ -111,6 +111,7 @@ public:
     bool contiguousHint = false;
     bool notCacheable = false; // not to be kept in a TLB
     bool isOutdated = false;   // the tables say something else by now: see TLBCrossCheck
+    bool wasFetchedFrom = false; // the rule for code in Device memory has been applied
 
     // Short descriptors: AP[2:0], and the domain, whose access type decides whether AP is checked.
     bool isShort = false;
