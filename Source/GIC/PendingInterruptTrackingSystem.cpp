@@ -91,6 +91,9 @@ void PendingInterruptTrackingSystem::released(std::uint32_t id)
     returnIfAsked(id);
     update();
     releasing = outer;
+    // The core gave the best one back for a later offer, which has lost its rank on the way.
+    if (const QueuedInterrupt *const best = findBest(); best && best->interrupt.id == id && lastSet.interrupt.id != none && lastSet.interrupt.id != id)
+        withdraw();
 }
 
 void PendingInterruptTrackingSystem::returnIfAsked(std::uint32_t id)
@@ -140,11 +143,8 @@ void PendingInterruptTrackingSystem::withdraw()
     owner.sendClear(clearing);
 }
 
-void PendingInterruptTrackingSystem::update()
+const PendingInterruptTrackingSystem::QueuedInterrupt *PendingInterruptTrackingSystem::findBest() const
 {
-    owner.queueChanged();
-    if (clearing != none || owner.isLinkBusy())
-        return;
     const GroupFlags enabled = owner.enabledGroups();
     const QueuedInterrupt *best = nullptr;
     for (const Group group : {Group::Zero, Group::NonSecureOne, Group::SecureOne}) {
@@ -152,6 +152,15 @@ void PendingInterruptTrackingSystem::update()
         if (enabled[group] && !queue.empty() && (!best || *queue.begin() < *best))
             best = &*queue.begin();
     }
+    return best;
+}
+
+void PendingInterruptTrackingSystem::update()
+{
+    owner.queueChanged();
+    if (clearing != none || owner.isLinkBusy())
+        return;
+    const QueuedInterrupt *const best = findBest();
     if (!best) {
         if (lastSet.interrupt.id != none)
             withdraw();

@@ -87,6 +87,7 @@ private:
     // Erases the interrupts for which matches(queued) is true, and returns their numbers.
     template <class Matches>
     std::vector<std::uint32_t> eraseIf(Matches matches);
+    const QueuedInterrupt *findBest() const; // of the groups that are on; null if nothing waits there
     void answered(std::uint32_t id);
     // The CPU interface has given the interrupt back: the distributor gets it, if another core could take it.
     void returnIfAsked(std::uint32_t id);

@@ -250,6 +250,17 @@ TEST_F(NonMaskablesTest, AreOrdinaryInGroup0)
     }
 }
 
+TEST_F(GICv3IRITest, InterruptsComeAndGoWhileACoreIsBusy)
+{
+    constexpr std::uint64_t clearPending = 0x280;
+    makePending(70);
+    cores[0].isBusy = true;
+    makePending(65); // the better one
+    write(distributor + clearPending + 8, 1 << 1);
+    cores[0].catchUp();
+    EXPECT_EQ(cores[0].take(), 70u);
+}
+
 TEST_F(GICv3IRITest, TheBestInterruptIsOfferedAndOthersWait)
 {
     constexpr unsigned low = 100, high = 101;

@@ -15,6 +15,7 @@
 #include <cstring>
 #include <map>
 #include <utility>
+#include <vector>
 
 // Tests of the GICv3 interrupt controller by itself: the cores and devices around it are played by the tests.
 namespace gicTest {
@@ -56,8 +57,17 @@ public:
         return id;
     }
 
+    // Answers what has come while the core was busy.
+    void catchUp()
+    {
+        isBusy = false;
+        for (const Command &command : std::exchange(unanswered, {}))
+            answer(command);
+    }
+
     Comms comms;
     std::uint32_t offered = none, offeredToGuest = none;
+    bool isBusy = false;
 
 private:
     void answerForGuest(Command answer)
@@ -69,22 +79,26 @@ private:
     {
         const auto command = Command::receive(true, length, bytes);
         ASSERT_TRUE(command);
-        switch (command->kind()) {
+        isBusy ? unanswered.push_back(*command) : answer(*command);
+    }
+    void answer(const Command &command)
+    {
+        switch (command.kind()) {
         case Command::Set:
-            if (const std::uint32_t old = std::exchange(offered, command->interruptId()); old != none)
+            if (const std::uint32_t old = std::exchange(offered, command.interruptId()); old != none)
                 comms.send(Command(Command::Release, old, 0));
             break;
         case Command::Clear:
-            if (offered == command->interruptId())
+            if (offered == command.interruptId())
                 offered = none;
             comms.send(Command(Command::ClearAcknowledge));
             break;
         case Command::VirtualSet:
-            if (const std::uint32_t old = std::exchange(offeredToGuest, command->interruptId()); old != none)
+            if (const std::uint32_t old = std::exchange(offeredToGuest, command.interruptId()); old != none)
                 answerForGuest(Command(Command::Release, old, 0));
             break;
         case Command::VirtualClear:
-            if (offeredToGuest == command->interruptId())
+            if (offeredToGuest == command.interruptId())
                 answerForGuest(Command(Command::Release, std::exchange(offeredToGuest, none), 0));
             answerForGuest(Command(Command::ClearAcknowledge));
             break;
@@ -96,6 +110,8 @@ private:
             break;
         }
     }
+
+    std::vector<Command> unanswered;
 };
 
 inline std::unique_ptr<kq::Component> make(const char *model, const kq::ParameterMap &parameters)
