@@ -283,7 +283,9 @@ void Distributor::activated(std::uint32_t id, const Redistributor &core)
     tellOfUpdate(InterruptField::SetActive, id);
     if (!setOf(id)[id].isPending())
         tellOfUpdate(InterruptField::SetPending, id);
-    destinationOf(id).offeredTo = nullptr;
+    Redistributor *const last = std::exchange(destinationOf(id).offeredTo, nullptr);
+    if (last && last != &core)
+        last->withdraw(id); // software has just moved the interrupt there
     destinationOf(id).lastTaker = &core;
     if (link && !link->belongsHere(id))
         link->taken(id);

@@ -259,6 +259,13 @@ TEST_F(GICv3IRITest, InterruptsComeAndGoWhileACoreIsBusy)
     write(distributor + clearPending + 8, 1 << 1);
     cores[0].catchUp();
     EXPECT_EQ(cores[0].take(), 70u);
+
+    makePending(71);
+    cores[0].isBusy = true;
+    write(distributor + routers + 8 * 71, 1);
+    EXPECT_EQ(cores[1].offered, 71u);
+    EXPECT_EQ(cores[0].take(), 71u);
+    EXPECT_EQ(cores[1].offered, none) << "another core was faster";
 }
 
 TEST_F(GICv3IRITest, TheBestInterruptIsOfferedAndOthersWait)
