@@ -209,7 +209,7 @@ void ResidentProcessor::offer(std::uint32_t id)
 
 void ResidentProcessor::activated(std::uint32_t id)
 {
-    if (isResident)
+    if (isResident || waiting.hasOffers()) // the guest may take the offer and leave before the core's answer arrives
         writePendingBit(resident.pendingTable, id, false);
     waiting.activated(id);
 }

@@ -1066,6 +1066,20 @@ TEST_F(GuestsTest, GetMessagesOfDevicesWithoutTheirHypervisor)
     EXPECT_EQ(access<std::uint64_t>(frames[1] + control, false), pendingOfGuest | pendingLast);
 }
 
+TEST_F(GuestsTest, TakeMessagesOnceEvenIfTheirCoreIsBusy)
+{
+    command({0x29, std::uint64_t{guest} << 32, valid | frames[0], pendingOfGuest | 15});             // VMAPP
+    command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{doorbell} << 32 | message, 0}); // VMAPTI
+    write64(frames[0] + propertyBase, propertiesOfGuest | 15);
+    write64(frames[0] + control, valid | pendingOfGuest);
+    sendMessage();
+    cores[0].isBusy = true;
+    write64(frames[0] + control, 0);
+    EXPECT_EQ(cores[0].takeForGuest(), message);
+    cores[0].catchUp();
+    EXPECT_FALSE(waits());
+}
+
 struct InvalidationTest : GuestsTest {
     InvalidationTest() : GuestsTest({{"GICR-invalidate-registers-implemented", "1"}, {"direct-lpi-support", "0"}}) {}
 };
