@@ -392,14 +392,14 @@ TEST(GuestTrace, ShowsFlagsThatAreRaisedAgain)
             0xd503207f, // wfi
             0x55555555, 0x3fd55555, 0x55555557, 0x3ff55555,
         };
-        for (const auto &[source, field] : {std::pair{"FP_STATE", "MASK"}, {"DOVO_SYS_REGS", "VALUE"}}) {
+        for (const auto &[source, field, value] : {std::tuple{"FP_STATE", "MASK", 0x10u}, {"DOVO_SYS_REGS", "VALUE", 0x10u}, {"DOVO_SYS_REGS", "MASK", 0xF0000010u}}) {
             host::Machine machine("QOR_Sarnv8-A_MP", {});
             machine.write(0, code, sizeof code);
             std::vector<std::uint64_t> raised;
             const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource(source),
                                                [&](const host::TraceEvent &event) { raised.push_back(event.number(field)); });
             machine.run(1000);
-            EXPECT_EQ(raised, std::vector<std::uint64_t>(3, 0x10)) << source << ' ' << std::hex << calculation;
+            EXPECT_EQ(raised, std::vector<std::uint64_t>(3, value)) << source << ' ' << field << ' ' << std::hex << calculation;
         }
     }
 }

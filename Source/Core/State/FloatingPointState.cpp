@@ -78,12 +78,12 @@ void FloatingPointState::writeFpscr(std::uint32_t value)
     updateFpContext();
 }
 
-void FloatingPointState::writeFpscrStatus(std::uint32_t value)
+void FloatingPointState::writeFpscrStatus(std::uint32_t value, std::uint32_t written)
 {
     constexpr std::uint32_t conditionFlags = 0xF0000000;
     const std::uint32_t old = getFpscr();
     storeFpscrStatus(value);
-    traceFpSystemRegister(FpSystemRegister::Fpscr, getFpscr(), old, ((value ^ old) & fpscrStatusMask) | conditionFlags);
+    traceFpSystemRegister(FpSystemRegister::Fpscr, getFpscr(), old, (written & fpscrStatusMask) | conditionFlags);
 }
 
 void FloatingPointState::storeFpscrStatus(std::uint32_t value)
@@ -96,8 +96,9 @@ void FloatingPointState::storeFpscrStatus(std::uint32_t value)
 
 void FloatingPointState::writeFpscrNzcv(std::uint32_t nzcv)
 {
+    constexpr std::uint32_t conditionFlags = 0xF0000000;
     collectHostFlags();
-    writeFpscrStatus((fpscrStatus & 0x0FFFFFFF) | nzcv << 28);
+    writeFpscrStatus((fpscrStatus & ~conditionFlags) | nzcv << 28, conditionFlags);
 }
 
 void FloatingPointState::writeFpexc(std::uint32_t value)

@@ -24,11 +24,11 @@ public:
     std::uint32_t getFpscr() const { return fpscrStatus | raisedByHost() | fpscrControl; }
     // Only implemented bits change.
     void writeFpscr(std::uint32_t value);
-    void writeFpscrStatus(std::uint32_t value);
+    void writeFpscrStatus(std::uint32_t value, std::uint32_t written = ~0u); // written: the bits that trace tools are told of
     void accumulateFpscrStatus(std::uint32_t bits)
     {
         collectHostFlags();
-        writeFpscrStatus(fpscrStatus | bits);
+        writeFpscrStatus(fpscrStatus | bits, bits);
     }
     std::uint32_t readFpscrNzcv() const { return fpscrStatus >> 28; }
     void writeFpscrNzcv(std::uint32_t nzcv);
