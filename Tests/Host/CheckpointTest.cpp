@@ -1581,6 +1581,16 @@ TEST(Checkpoint, ExceptionControlOfTheMProfileGoesOnWaiting)
     expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {5, 1, 1}, settings, "QOR_Lobrin");
 }
 
+// A parameter that is left out can mean more than its default.
+TEST(Checkpoint, IsRefusedByACoreThatWatchesMoreInterruptsWhileItSleeps)
+{
+    const Directory directory;
+    const host::Settings settings{{"NUMIRQ", "64"}, {"WICLINES", "35"}};
+    Machine("QOR_Pravo-Plovo", settings).save(directory.name());
+    Machine("QOR_Pravo-Plovo", settings).restore(directory.name());
+    EXPECT_THROW(Machine("QOR_Pravo-Plovo", {{"NUMIRQ", "64"}}).restore(directory.name()), std::exception);
+}
+
 TEST(Checkpoint, IsRefusedByAnotherPlatform)
 {
     const Directory directory;

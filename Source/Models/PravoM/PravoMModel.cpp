@@ -156,6 +156,9 @@ std::unique_ptr<kq::Component> PravoMModel::create(kq::SimulationContext *contex
         }
     };
     MProfileDescription description = describe();
+    // Checkpoints compare parameters. WICLINES matters even with the value that is its default: without it, each interrupt has a line.
+    if (description.wakeUpLines)
+        parameters.set("WICLINES in effect", description.wakeUpLines);
     description.settings.readOverrides = parseReadOverrides(parameters.getString("ISSCmp_sysreg_read_hack"));
     return std::make_unique<ProcessorM>(instanceName, context, parameters, description, Core::create);
 }
