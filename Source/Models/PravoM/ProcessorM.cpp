@@ -109,6 +109,8 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
     , debugSlave(colonQualifiedName("debug_bus_slave"), context, SystemControlSpace::size, 2)
     , accessPort(colonQualifiedName("DAP_Slave"), context, description.accessPortId)
 {
+    for (const std::string &text : description.warnings)
+        message(text, Warning);
     const MProfileFeatures &features = description.features;
     configure(parameters, description);
     addCore("", makeCore(*this, coreInstanceName("", 0), getClusterConfiguration().cores[0]));

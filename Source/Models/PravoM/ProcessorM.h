@@ -28,6 +28,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -60,6 +61,7 @@ struct MProfileDescription {
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
     bool ignoresFixedBitsOfOvalin = false;                          // see there, too
     std::vector<std::span<const PortRow<ProcessorM>>> ports{}; // besides those that every core has
+    std::vector<std::string> warnings{};                       // of parameters that can't be heeded
 };
 
 // The component of an M-profile core, with its interrupt controller and timers.

@@ -230,7 +230,7 @@ constexpr TraitChoice otherRows[] = {
 
 // --- Choice files
 
-DecodeChoice::Outcome outcomeOf(const std::string &behavior, const EncodingChoice &row)
+DecodeChoice::Outcome outcomeOf(const std::string &behavior, const EncodingChoice &row, std::vector<std::string> &warnings)
 {
     const bool isHint = row.mask == 0xFFFFFFFF; // whose condition alone is in question
     static constexpr std::string_view executing[] = {
@@ -253,27 +253,31 @@ DecodeChoice::Outcome outcomeOf(const std::string &behavior, const EncodingChoic
     if (behavior == "Constraint_UNCOND")
         return isHint ? Unconditional : Undefined;
     if (behavior != "Constraint_UNDEF")
-        std::fprintf(stderr, "WARNING: Unpred behavior not implemented: %s\n", behavior.c_str());
+        warnings.push_back("Unpred behavior not implemented: " + behavior);
     return Undefined;
 }
 
 // Encodings that are alike share their choices.
 class SharedChoices {
 public:
-    explicit SharedChoices(std::vector<DecodeChoice> &choices) : choices(choices) {}
+    SharedChoices(std::vector<DecodeChoice> &choices, std::vector<std::string> &warnings)
+        : choices(choices)
+        , warnings(warnings)
+    {
+    }
 
     void add(const std::string &name, const std::string &condition, const std::string &behavior)
     {
         for (const EncodingChoice &row : encodingChoices) {
             if (name != row.name || condition != row.condition)
                 continue;
-            const DecodeChoice::Outcome outcome = outcomeOf(behavior, row);
+            const DecodeChoice::Outcome outcome = outcomeOf(behavior, row, warnings);
             const auto isSame = [&row](const Made &other) {
                 return other.row->group() == row.group() && other.row->kind == row.kind && other.row->value1 == row.value1 && other.row->value2 == row.value2;
             };
             if (const auto known = std::ranges::find_if(made, isSame); row.like && known != made.end()) {
                 if (known->outcome != outcome)
-                    std::fprintf(stderr, "WARNING: Expecting unpred cases for %s to match %s. Ignoring %s\n", row.name, row.like, row.name);
+                    warnings.push_back(std::string("Expecting unpred cases for ") + row.name + " to match " + row.like + ". Ignoring " + row.name);
                 return;
             }
             made.push_back({&row, outcome});
@@ -290,9 +294,10 @@ private:
     };
     std::vector<Made> made;
     std::vector<DecodeChoice> &choices;
+    std::vector<std::string> &warnings;
 };
 
-void addFromFile(const std::string &name, ArchitectureChoices &configuration)
+void addFromFile(const std::string &name, ArchitectureChoices &configuration, std::vector<std::string> &warnings)
 {
     std::ifstream file(name);
     if (!file)
@@ -303,14 +308,14 @@ void addFromFile(const std::string &name, ArchitectureChoices &configuration)
     const std::optional<kq::JSONValue> list = kq::parseJSON(text);
     if (!list)
         throw std::runtime_error("Can't read unpred JSON file");
-    const auto isUsable = [](const kq::JSONValue &value, kq::JSONValue::Kind kind) {
+    const auto isUsable = [&warnings](const kq::JSONValue &value, kq::JSONValue::Kind kind) {
         if (value.kind() != kind)
-            std::fputs("WARNING: Unpred JSON file has wrong format. It'll be ignored.\n", stderr);
+            warnings.push_back("Unpred JSON file has wrong format. It'll be ignored.");
         return value.kind() == kind;
     };
     if (!isUsable(*list, kq::JSONValue::ArrayKind))
         return;
-    SharedChoices shared(configuration.decodeChoices);
+    SharedChoices shared(configuration.decodeChoices, warnings);
     std::optional<bool> refusesUnalignedBranches;
     for (const kq::JSONValue &entry : list->elements()) {
         if (!isUsable(entry, kq::JSONValue::ObjectKind))
@@ -324,7 +329,7 @@ void addFromFile(const std::string &name, ArchitectureChoices &configuration)
             if (!refuses && behavior != "Constraint_NONE")
                 continue;
             if (refusesUnalignedBranches.value_or(refuses) != refuses)
-                std::fprintf(stderr, "WARNING: Expecting unpred cases for LDR_i, LDR_l and LRD_r to match. Ignoring %s\n", encoding.c_str());
+                warnings.push_back("Expecting unpred cases for LDR_i, LDR_l and LRD_r to match. Ignoring " + encoding);
             else
                 configuration.refusesUnalignedBranches = *(refusesUnalignedBranches = refuses);
         }
@@ -375,7 +380,7 @@ std::uint8_t choiceNamed(const std::string &name)
 
 }
 
-ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file)
+ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file, std::vector<std::string> &warnings)
 {
     ArchitectureChoices configuration{.hasArchitectureChoices = false};
     std::vector<DecodeChoice> &choices = configuration.decodeChoices;
@@ -387,7 +392,7 @@ ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file
     addRows(firstRows);
     const auto first = static_cast<std::ptrdiff_t>(choices.size());
     if (!file.empty())
-        addFromFile(file, configuration);
+        addFromFile(file, configuration, warnings);
     else if (traits & (HasListOfPlovo | HasListOfLobrin))
         for (const EncodingChoice &row : encodingChoices)
             choose(row, row, traits & HasListOfPlovo ? row.plovo : row.lobrin, choices);

@@ -26,8 +26,9 @@ enum UnpredictableTrait : std::uint32_t {
     UnknownMasksDoNothing = 1 << 13,  // MSR to flags that the core doesn't have
 };
 
-// The choices of the file replace those that the model has for single encodings. No name, no file. Throws when it can't be read.
-ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file);
+// The choices of the file replace those that the model has for single encodings. No name, no file. Throws when it can't be read, and adds a
+// warning for each choice that it can't heed.
+ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file, std::vector<std::string> &warnings);
 
 // Choices for each UNPREDICTABLE case of OvalinInstructions, from the user's rules. Throws when these are wrong, and a kq::RequestedList
 // when the rules only ask for the list of cases.

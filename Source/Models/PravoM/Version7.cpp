@@ -147,7 +147,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     features.configuration = branchPrediction;
     features.configurationMask = 0x11B;
     addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
-    core.unpredictable = chooseDecoding(FixedBitsMatter | BranchesWithinItBlock | StoredBasesAreUndefined | EmptyFieldsAreUndefined | OverlapsAreUndefined | InvalidItIsUndefined, "");
+    core.unpredictable = chooseDecoding(FixedBitsMatter | BranchesWithinItBlock | StoredBasesAreUndefined | EmptyFieldsAreUndefined | OverlapsAreUndefined | InvalidItIsUndefined, "", core.warnings);
     features.pushOrder = MProfileFeatures::Upwards;
 
     static constexpr MProfilePort peripheralEnable[] = {{"initahbpen", 0, modelPort<&MProfilePorts::peripheralPortEnable>}};

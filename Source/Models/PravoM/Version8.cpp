@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdio>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -510,7 +509,7 @@ void readWakeUpController(const kq::ParameterMap &parameters, const char *isTher
     const std::uint32_t most = PowerInterfaceM::fixedLines + core.features.interruptCount;
     const std::uint32_t lines = parameters.isGiven("WICLINES") ? parameters.getUint32("WICLINES") : most;
     if (lines > most)
-        std::fputs("WARNING: WICLINES cannot exceed the number of fixed WIC lines plus the number of user interrupts\n", stderr);
+        core.warnings.push_back("WICLINES cannot exceed the number of fixed WIC lines plus the number of user interrupts");
     core.wakeUpLines = std::min(lines, most);
     core.ports.push_back(wakeUpPorts);
 }
@@ -580,7 +579,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     MProfileDescription core = baseline(parameters, ofPadwin, 0x411CD200);
     core.ports.insert(core.ports.end(), {productPorts, padwinReset, padwinCalibration, inputOutputPorts});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
-    core.unpredictable = chooseDecoding(SomeFixedBitsMatter | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "");
+    core.unpredictable = chooseDecoding(SomeFixedBitsMatter | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "", core.warnings);
     MProfileFeatures &features = core.features;
     core.settings.isBigEndian = parameters.getBool("BE");
     addVersion8_0(parameters, features);
@@ -664,7 +663,7 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
     core.settings.forcesVectorFaults = cpuid != pindroId;
     core.settings.hasAuxiliaryFaults = false;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
-    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock | EmptyMasksDoNothing | (cpuid == pindroId ? +InvalidItIsUndefined : 0) | (core.features.hasSignalProcessing ? 0 : +UnknownMasksDoNothing), "");
+    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock | EmptyMasksDoNothing | (cpuid == pindroId ? +InvalidItIsUndefined : 0) | (core.features.hasSignalProcessing ? 0 : +UnknownMasksDoNothing), "", core.warnings);
     readWakeUpController(parameters, "WIC", core);
     return core;
 }
@@ -692,7 +691,7 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     core.settings.isBigEndian = parameters.getBool("CFGBIGEND");
     core.settings.tellsFailedPort = true;
     core.debug.watchRevision = 1;
-    core.unpredictable = chooseDecoding(unpredictable | EmptyListsDoNothing | InvalidItIsUndefined, parameters.getString("unpred_config_json_file"));
+    core.unpredictable = chooseDecoding(unpredictable | EmptyListsDoNothing | InvalidItIsUndefined, parameters.getString("unpred_config_json_file"), core.warnings);
     addCaches(core, readCacheSize("DCACHESZ"), readCacheSize("ICACHESZ"));
     addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
     core.features.hasAtomicTicks = true;
@@ -875,7 +874,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     unpredictable |= !features.hasSignalProcessing && parameters.getBool("unpred_msr_psr_with_one_mask_and_nodsp_is_nop") ? +UnknownMasksDoNothing : 0;
     if (!parameters.getBool("unpred_WriteBackandBaseInList_stores_old_base_value"))
         unpredictable |= StoredBasesAreUndefined;
-    core.unpredictable = chooseDecoding(unpredictable, parameters.getString("unpred_config_json_file"));
+    core.unpredictable = chooseDecoding(unpredictable, parameters.getString("unpred_config_json_file"), core.warnings);
     features.hasUnprivileged = parameters.getBool("supports_unprivileged");
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("MVFR0.Double-precision");
     core.hasHalfPrecision = parameters.getBool("MVFR1.FP16");
