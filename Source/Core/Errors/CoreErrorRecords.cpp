@@ -37,8 +37,22 @@ enum Injection : std::uint64_t {
 // that new registers come last.
 constexpr std::uint32_t firstNumber = 0x120;
 enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERXPFGCDN, ERXPFGCTL, ERRSELR, ERXMISC1, ERXMISC2 }; // places in the list below
-constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1",
-                                             "ERRSELR_EL1", "ERXMISC1_EL1", "ERXMISC2_EL1"};
+constexpr struct {
+    const char *name;
+    std::uint64_t (*read)(const CoreErrorRecords &) = nullptr; // of the selected record
+} tracedRegisters[] = {
+    {"ERXFR_EL1", [](auto &records) { return records.readFeatures(); }},
+    {"ERXCTLR_EL1", [](auto &records) { return records.readControl(); }},
+    {"ERXSTATUS_EL1", [](auto &records) { return records.readStatus(); }},
+    {"ERXADDR_EL1", [](auto &records) { return records.readAddress(); }},
+    {"ERXMISC0_EL1", [](auto &records) { return records.readMisc(0); }},
+    {"ERXMISC3_EL1", [](auto &records) { return records.readMisc(3); }},
+    {"ERXPFGCDN_EL1", [](auto &records) { return records.readCountdown(); }},
+    {"ERXPFGCTL_EL1", [](auto &records) { return records.readInjection(); }},
+    {"ERRSELR_EL1"},
+    {"ERXMISC1_EL1", [](auto &records) { return records.readMisc(1); }},
+    {"ERXMISC2_EL1", [](auto &records) { return records.readMisc(2); }},
+};
 
 ErrorType typeOfInjection(std::uint64_t control)
 {
@@ -103,9 +117,9 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
         const std::uint32_t node = number == 0 || this->settings.records[number].startsNode ? number : entries.back().node;
         entries.push_back({&this->settings.records[number], isShared ? &shared.records[number] : &own[number], node});
     }
-    for (std::uint32_t number = 0; number < std::size(registersOfRecord); ++number)
+    for (std::uint32_t number = 0; number < std::size(tracedRegisters); ++number)
         if (hasRegister(number))
-            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
+            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, tracedRegisters[number].name);
     if (settings.injectsFaults()) {
         countdown = std::make_unique<Countdown>(instanceName, context);
         countdown->counter.port.signalUpdate.addBehaviour<&CoreErrorRecords::onCountdown>(this);
@@ -148,11 +162,9 @@ void CoreErrorRecords::resetRecords(bool ofCluster)
         writeMisc(0, 3);
         entries[number].record->countdown = 0;
         writeInjection(0);
-        const std::uint64_t values[] = {readFeatures(), readControl(), readStatus(), readAddress(), readMisc(0), readMisc(3), readCountdown(), readInjection()};
-        for (std::uint32_t i = 0; i < std::size(values); ++i)
-            reportUpdate(i, values[i]);
-        reportUpdate(ERXMISC1, readMisc(1));
-        reportUpdate(ERXMISC2, readMisc(2));
+        for (std::uint32_t i = 0; i < std::size(tracedRegisters); ++i)
+            if (tracedRegisters[i].read)
+                reportUpdate(i, tracedRegisters[i].read(*this));
     }
 }
 
