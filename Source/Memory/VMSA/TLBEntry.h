@@ -37,6 +37,8 @@ struct AccessPermissions {
     std::uint8_t stage2 = Permission::All;
 
     bool allow(std::uint8_t requested) const { return (stage1 & stage2 & requested) == requested; }
+    // The first stage that refuses an access; 0 if both allow it
+    unsigned refusingStage(std::uint8_t requested) const { return (stage1 & requested) != requested ? 1 : (stage2 & requested) != requested ? 2 : 0; }
     bool operator==(const AccessPermissions &) const = default;
 };
 
@@ -164,6 +166,8 @@ public:
 
     // With dirtyWrite as if the page's dirty state had been updated.
     AccessPermissions permissions(PanMode pan, bool dirtyWrite = false) const;
+    // The same for a translation that may have failed at stage 2, which then refuses nothing
+    AccessPermissions permissionsSoFar(PanMode pan) const { return {stage1Permissions(pan, true), passedStage2() ? stage2Permissions(true) : Permission::All}; }
     // Whether the access is refused only until a walk has updated the dirty state.
     bool allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const;
     // The fault of an access that the permissions refuse.

@@ -1402,9 +1402,9 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         const std::uint8_t needed = Permission::forLevel(permission, current.isPrivileged());
         const std::uint8_t writing = Permission::forLevel(Permission::Write, current.isPrivileged());
         const std::uint8_t ofStage1 = needed | (operation.checksStage1 ? writing : 0), ofStage2 = needed | (operation.checksStage2 ? writing : 0);
-        AccessPermissions permissions = entry->permissions(PanMode::Off, true);
+        AccessPermissions permissions = entry->permissionsSoFar(PanMode::Off);
         const bool isOfAArch32 = !coreState->isAArch64State();
-        if (!entry->passedStage2() || (discards && isOfAArch32 && !features.invalidationNeedsStage2Write))
+        if (discards && isOfAArch32 && !features.invalidationNeedsStage2Write)
             permissions.stage2 = Permission::All;
         const bool isNowhere = entry->isOfRegion && !permissions.stage1 && entry->regionFault != ABT_PERM; // outside all regions
         const bool isAllowed = (permissions.stage1 & ofStage1) == ofStage1 && (permissions.stage2 & ofStage2) == ofStage2;
@@ -1494,9 +1494,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     if (entry->passedStage1()) {
         const std::uint8_t needed
             = Permission::forLevel(operation.isWrite ? Permission::Write : Permission::Read, request.privileged);
-        AccessPermissions permissions = entry->permissions(request.pan, true);
-        if (!entry->passedStage2())
-            permissions.stage2 = Permission::All;
+        const AccessPermissions permissions = entry->permissionsSoFar(request.pan);
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
     }

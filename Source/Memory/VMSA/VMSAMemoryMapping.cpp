@@ -25,6 +25,19 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
     return forLevel(needed, request.isPrivileged());
 }
 
+// Whether a stage that refuses an access has it reported as a write. An atomic one is if the stage permits reads.
+bool isRefusedAsWrite(const AccessPermissions &permissions, unsigned stage, const MappingRequest &request, std::uint32_t kind)
+{
+    const std::uint8_t reading = permissionFor(request, qx::ReadAccess), permitted = stage == 2 ? permissions.stage2 : permissions.stage1;
+    return kind == qx::WriteAccess || (kind != qx::ReadAccess && (permitted & reading) == reading);
+}
+
+// An atomic operation begins with a read, but must be allowed to write before that.
+std::uint32_t wholeAccess(std::uint32_t kind, std::uint32_t flags)
+{
+    return kind == qx::ReadAccess && flags & qx::AccessFlags::atomic ? +qx::ReadModifyWriteAccess : kind;
+}
+
 // Whether unaligned accesses to Device memory fault on this core
 bool unalignedFaults(VMSA &memorySystem, const MemoryAttributes &attributes, std::uint64_t address, std::uint64_t busWord)
 {
@@ -244,8 +257,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (request.debug)
         return AccessCheck::Proceed;
     stopAddress = address;
-    // An atomic operation begins with a read, but must be allowed to write before that.
-    const std::uint32_t wholeKind = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic ? +qx::ReadModifyWriteAccess : kind;
+    const std::uint32_t wholeKind = wholeAccess(kind, flags);
     const std::uint8_t needed = requiredPermission(wholeKind);
     // What the guest's own tables forbid comes before what its hypervisor makes of the memory.
     const auto comesFirst = [this](const FaultInfo &refusal) { return isOutsideRegions(refusal) || refusal.stage < entry.alignmentFault().stage; };
@@ -261,11 +273,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             // The walk that updates the dirty state ends this mapping.
             return memorySystem.updateDirtyState(address, request, wholeKind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
-        // A refused atomic access is reported as a write if the stage that refuses it permits reads.
-        const FaultInfo refusal = entry.permissionFault(permissions, needed);
-        const std::uint8_t reading = permissionFor(request, qx::ReadAccess), permitted = refusal.stage == 2 ? permissions.stage2 : permissions.stage1;
-        const bool isWrite = kind == qx::WriteAccess || (wholeKind != qx::ReadAccess && (permitted & reading) == reading);
-        memorySystem.reportFault(request.isData, address, refusal, isWrite);
+        memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed),
+                                 isRefusedAsWrite(permissions, permissions.refusingStage(needed), request, wholeKind));
         return AccessCheck::Stopped;
     }
 
@@ -387,9 +396,7 @@ void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFa
     device.reset();
     if (!entry)
         return;
-    permissions = entry->permissions(request.pan, true);
-    if (!entry->passedStage2())
-        permissions.stage2 = Permission::All;
+    permissions = entry->permissionsSoFar(request.pan);
     stage1Refusal = entry->permissionFault({.stage1 = 0}, permissionFor(request, qx::ReadAccess));
     stage2Refusal = entry->permissionFault({.stage2 = 0}, permissionFor(request, qx::ReadAccess));
     if (const MemoryAttributes seen = entry->dataAttributes(!entry->passedStage2()); request.isData && !seen.isNormal())
@@ -413,15 +420,8 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     stopAddress = address;
     if (flags & qx::AccessFlags::nonFaulting)
         return AccessCheck::Stopped;
-    // An atomic operation begins with a read, but must be allowed to write before that.
-    const bool isAtomicRead = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic;
-    const auto allows = [this](std::uint8_t permitted, std::uint32_t access) {
-        const std::uint8_t needed = permissionFor(request, access);
-        return (permitted & needed) == needed;
-    };
-    const std::uint32_t wholeKind = isAtomicRead ? +qx::ReadModifyWriteAccess : kind;
-    const bool stage1Refuses = !allows(permissions.stage1, wholeKind), stage2Refuses = !stage1Refuses && !allows(permissions.stage2, wholeKind);
-    const bool isAtomic = kind != qx::ReadAccess && kind != qx::WriteAccess;
+    const std::uint32_t wholeKind = wholeAccess(kind, flags);
+    const unsigned refusingStage = permissions.refusingStage(permissionFor(request, wholeKind));
     // What a stage's type of memory asks of accesses comes before its permissions.
     const auto typeRefuses = [&] {
         if ((flags & qx::AccessFlags::multiple) == qx::AccessFlags::multiple && refusesLists)
@@ -430,10 +430,10 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
                && ((flags & qx::AccessFlags::needsNormalMemory && !memorySystem.caches.zeroesDevices)
                    || (flags & qx::AccessFlags::unaligned && unalignedFaults(memorySystem, *device, address, busAttributeWord(*device, PhysicalSpace::NonSecure, true))));
     };
-    const bool isMisaligned = device && !(stage1Refuses && (misalignment.stage == 2 || isOutsideRegions(stage1Refusal))) && typeRefuses();
-    const FaultInfo &refusal = stage1Refuses ? stage1Refusal : stage2Refuses ? stage2Refusal : fault;
-    const bool isRead = isAtomicRead ? !(stage1Refuses || stage2Refuses) || !allows(stage1Refuses ? permissions.stage1 : permissions.stage2, qx::ReadAccess)
-                                     : kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
-    memorySystem.reportFault(request.isData, address, isMisaligned ? misalignment : refusal, !isRead);
+    const bool isMisaligned = device && !(refusingStage == 1 && (misalignment.stage == 2 || isOutsideRegions(stage1Refusal))) && typeRefuses();
+    const FaultInfo &refusal = refusingStage == 1 ? stage1Refusal : refusingStage == 2 ? stage2Refusal : fault;
+    const bool isReadingWalk = kind != qx::WriteAccess && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads;
+    const bool isWrite = refusingStage ? isRefusedAsWrite(permissions, refusingStage, request, wholeKind) : kind != qx::ReadAccess && !isReadingWalk;
+    memorySystem.reportFault(request.isData, address, isMisaligned ? misalignment : refusal, isWrite);
     return AccessCheck::Stopped;
 }
