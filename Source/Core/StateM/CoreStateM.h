@@ -405,6 +405,8 @@ private:
     void completeReturn(std::uint32_t returnCode); // unless another handler is taken, or the core sleeps first
     void returnTo(std::uint32_t returnCode);
     msecurity::State returnState(std::uint32_t returnCode) const;
+    bool restoresHidden(std::uint32_t returnCode) const; // the frame also has registers that were hidden from Non-secure code
+    std::uint32_t frameSize(std::uint32_t returnCode) const;
     void popFrame(std::uint32_t returnCode);
     std::uint32_t popHiddenRegisters(std::uint32_t frame, std::uint32_t returnCode);
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);

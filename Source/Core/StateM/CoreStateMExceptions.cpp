@@ -713,15 +713,25 @@ void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
     takeHandler(isLater ? other : exception, returnCode, true);
 }
 
+bool CoreStateM::restoresHidden(std::uint32_t returnCode) const
+{
+    return features.hasSecurityExtension && returnState(returnCode) == Secure && !(returnCode & fromSecure && returnCode & withoutHidden);
+}
+
+// The size of the frame that a return takes off the stack, without the word that may align it
+std::uint32_t CoreStateM::frameSize(std::uint32_t returnCode) const
+{
+    const bool hasFloatingPoint = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
+    const bool savesAll = features.hasSecurityExtension && returnState(returnCode) == Secure && floatingPoint[Secure].control & SaveAll;
+    return (FrameWords + (restoresHidden(returnCode) ? hiddenWords : 0)) * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0);
+}
+
 // A return locks the core up. The core counts as having returned: the frame is off the stack, and the mode is the one to which it led.
 void CoreStateM::dropFrame(std::uint32_t returnCode)
 {
-    const msecurity::State state = returnState(returnCode);
-    const bool toHandler = !(returnCode & toThread), hasFloatingPoint = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
-    const bool hasHidden = features.hasSecurityExtension && state == Secure && !(returnCode & fromSecure && returnCode & withoutHidden);
-    const bool savesAll = state == Secure && floatingPoint[Secure].control & SaveAll;
-    stackPointer(stackOf(state, toHandler)) += (FrameWords + (hasHidden ? hiddenWords : 0)) * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0);
-    floatingPointActive = hasFloatingPoint;
+    const bool toHandler = !(returnCode & toThread);
+    stackPointer(stackOf(returnState(returnCode), toHandler)) += frameSize(returnCode);
+    floatingPointActive = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
     setExceptionNumber(toHandler ? +HardFault : 0u);
     selectStackPointer();
     updatePrivilege();
@@ -803,7 +813,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
         warn(*this, UnpredictableWarning::FrameUnaligned, frame);
     memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // with the privileges of the program that goes on
 
-    if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {
+    if (restoresHidden(returnCode)) {
         if (const std::uint32_t fault = popHiddenRegisters(frame, returnCode))
             return failReturn(fault, returnCode);
         frame += hiddenWords * 4;
@@ -833,7 +843,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
 
     popGeneral();
     const bool wasRealigned = (hasFloatingPoint || current().configuration & AlignStack) && status & realigned;
-    stackPointer(stack) = frame + FrameWords * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0) + (wasRealigned ? 4 : 0);
+    stackPointer(stack) += frameSize(returnCode) + (wasRealigned ? 4 : 0);
     floatingPointActive = hasFloatingPoint;
     secureFloatingPoint = isSecure() && features.hasFloatingPoint() && status & secureFloatingPointInUse;
     setExceptionNumber(number);
