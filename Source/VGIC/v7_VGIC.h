@@ -68,7 +68,8 @@ private:
     bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
 
-    bool isEnabled = true, logsWarnings = false, logsErrors = false, logsFatal = false;
+    bool isEnabled = true, logsWarnings = false, logsErrors = false;
+    bool logsFatal = false; // hosts expect this setting; but what is fatal already keeps the controller from being made
     bool isMappingUsual = true;
     std::array<Masters, places> masters;
     std::array<std::uint32_t, places> coreOfPlace, placeOfCore;
