@@ -992,6 +992,11 @@ void CoreScheduler::setEffectiveRunState(CoreRunState value)
         state->setRunStateRaw(value);
 }
 
+void CoreScheduler::serializeSimulation(cp::SerializationInterface &serializer)
+{
+    cp::laterField(serializer, "accesses_overlap", simulation->accessesOverlap);
+}
+
 void CoreScheduler::serializeTurn(cp::SerializationInterface &serializer)
 {
     std::int64_t position = turn.position();

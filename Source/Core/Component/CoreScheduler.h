@@ -95,7 +95,8 @@ public:
     // notified. False if this core was already the running one.
     bool runsFromHere() const;
     // Whether a core of the simulation has ever run while another one waited within an instruction.
-    bool &accessesOverlap() const { return simulation->accessesOverlap; }
+    bool accessesOverlap() const { return simulation->accessesOverlap; }
+    void serializeSimulation(cp::SerializationInterface &serializer); // what all its cores have in common
     // Whether the host's time has changed since the last call, or since the core last let other threads run.
     bool hasTimePassed();
     // The position in the turn at which a bus access begins
