@@ -227,6 +227,17 @@ TEST(MProfileMonitors, TellOfOverflows)
     EXPECT_EQ(program.run("QOR_Lobrin"), std::to_string(32 + 1));
 }
 
+// Otherwise the platform would wait for an overflow that can't come.
+TEST(MProfileMonitors, KeepNoPlatformBusyWhileTheirCoreSleeps)
+{
+    CountingProgram program{0x08};
+    program.write(monitors + 0xC40, 1); // PMU_INTENSET
+    program.code({0xBF30});             // wfi
+    host::Machine machine("QOR_Lobrin", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run().end, host::Machine::Result::Failed);
+}
+
 // Memories and comparators count these themselves.
 TEST(MProfileMonitors, TellOfOverflowsOfAccessesAndMatches)
 {

@@ -430,6 +430,53 @@ TEST(PerformanceMonitor, CountsSoftwareIncrementsOfAllThreads)
     EXPECT_EQ(count, 7u);
 }
 
+// Otherwise the platform would wait for an overflow that can't come.
+TEST(PerformanceMonitor, KeepsNoPlatformBusyWhileItsCoreSleeps)
+{
+    LeveledProgram program;
+    countToOverflow(program, 1000);
+    program.word(0xD503207F); // wfi
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run().end, host::Machine::Result::Failed);
+}
+
+// With timing annotation, cycles pass while the core sleeps.
+TEST(PerformanceMonitor, AnOverflowOfTheCycleCounterEndsASleep)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    LeveledProgram program;
+    countToOverflow(program, 100'000);
+    program.word(0xD503207F); // wfi
+    program.mov(5, 7);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"pmu_cycle_counter_counts_actual_cycles", "1"}});
+    kq::connectPorts(machine.getModel().findPort("pmuirq", 0), machine.getModel().findPort("irq", 0));
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
+TEST(PerformanceMonitor, InterruptsAlsoAfterTheCoresClockStoodStill)
+{
+    constexpr std::uint64_t left = 100'000;
+    LeveledProgram program;
+    countToOverflow(program, left);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    const FirstOverflow overflow(machine);
+    kq::Signal stop;
+    kq::connectPorts(stop, machine.getModel().findPort("halt", 0));
+    machine.run(left);
+    stop.drive(true);
+    machine.run(4 * left); // the other core goes on
+    EXPECT_EQ(overflow.instructions, 0u);
+    stop.drive(false);
+    machine.run(4 * left);
+    EXPECT_NE(overflow.instructions, 0u);
+}
+
 // The core wakes up at the very moment at which the platform looks for an overflow.
 TEST(PerformanceMonitor, InterruptsInTimeBehindASleep)
 {

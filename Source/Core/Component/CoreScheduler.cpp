@@ -907,6 +907,7 @@ void CoreScheduler::waitWhileClockStopped()
     }
     state->setRunState(getEffectiveRunState());
     savedRunState = CoreRunState::Unknown;
+    onWakeUp();
 }
 
 void CoreScheduler::sleepUntilWoken()
@@ -918,8 +919,10 @@ void CoreScheduler::sleepUntilWoken()
     synchronizeBeforeSleep();
     while (waiting && !mustRun())
         waitForWake();
+    waiting = false;
     lookAtTime();
     lookAtAllowance();
+    onWakeUp();
 }
 
 void CoreScheduler::wakeUp()

@@ -64,6 +64,8 @@ public:
     // The core waits for an interrupt, an event or a barrier until wakeUp() is called.
     void sleepUntilWoken();
     void wakeUp();
+    bool isAsleep() const { return waiting; } // also while the clock stands still
+    std::function<void()> onWakeUp = [] {};   // called when the core goes on after that
     // The core's run state; while a stopped clock has halted it, the state from before. Checkpoints save this one.
     CoreRunState getEffectiveRunState() const;
     void setEffectiveRunState(CoreRunState state);

@@ -113,6 +113,10 @@ PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string
 void PerformanceMonitors::connect(kq::ClockSignal &)
 {
     kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
+    core.scheduler->onWakeUp = [this] {
+        if (!overflowTimer.isSet())
+            setTimer();
+    };
 }
 
 // The values and overflows of event counters survive a reset.
@@ -336,6 +340,11 @@ void PerformanceMonitors::updateCounters()
         if (counter.isCounting && !wasCounting)
             counter.seen = happened(index);
     }
+    setTimer();
+}
+
+void PerformanceMonitors::setTimer()
+{
     if (const std::uint64_t delay = waitForOverflow())
         overflowTimer.set(delay);
     else if (overflowTimer.isSet())
@@ -344,13 +353,17 @@ void PerformanceMonitors::updateCounters()
 
 // --- Counting
 
+bool PerformanceMonitors::countsTime(std::uint32_t index) const
+{
+    return index == cycles ? core.features.countsTrueCycles : (counters[index].type & 0xFFFF) == cpuCycles;
+}
+
 std::uint64_t PerformanceMonitors::happened(std::uint32_t index) const
 {
     const Counter &counter = counters[index];
     if (!counter.event)
         return 0;
-    const bool countsTime = index == cycles ? core.features.countsTrueCycles : (counter.type & 0xFFFF) == cpuCycles;
-    std::uint64_t total = countsTime ? core.scheduler->countCycles() : countOf(*counter.event, core);
+    std::uint64_t total = countsTime(index) ? core.scheduler->countCycles() : countOf(*counter.event, core);
     if (countsAllThreads(index))
         for (const CoreStateRuvel *thread : otherThreads)
             total += countOf(*counter.event, *thread);
@@ -503,10 +516,15 @@ bool PerformanceMonitors::isOverflowDue() const
     return core.instructionCount >= overflowDue;
 }
 
+// While the core sleeps, it only counts events of other threads and, with timing annotation, cycles. If there are neither, the timer is set
+// again when the core wakes up.
 std::uint64_t PerformanceMonitors::onTimer()
 {
     advance();
-    return waitForOverflow();
+    bool goesOn = !otherThreads.empty();
+    for (std::uint32_t index = 0; index < counters.size(); ++index)
+        goesOn |= core.scheduler->annotatesTime() && counters[index].isCounting && countsTime(index);
+    return core.scheduler->isAsleep() && !goesOn ? 0 : waitForOverflow();
 }
 
 // Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.

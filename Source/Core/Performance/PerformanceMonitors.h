@@ -145,6 +145,7 @@ private:
     bool countsAllThreads(std::uint32_t index) const;
     void countIncrementOfThread(std::uint32_t index);
     void chooseEvent(std::uint32_t index);
+    bool countsTime(std::uint32_t index) const; // with timing annotation; others count instructions or events
     // How often a counter's event has happened since the core started.
     std::uint64_t happened(std::uint32_t index) const;
     // What a counter's value lacks. Reads from outside add it without an update, which could interrupt the program.
@@ -167,6 +168,7 @@ private:
     // After how many instructions, at the least, an overflow can have an effect; 0 if none has.
     std::uint64_t instructionsToOverflow() const;
     std::uint64_t waitForOverflow();
+    void setTimer();
     std::uint64_t onTimer();
 
     CoreStateRuvel &core;

@@ -102,7 +102,7 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
     , allCounters(((1u << this->counterCount) - 1) | 1u << cycles)
     , overflowTimer(instanceName + ".pmu_overflow_timer", context)
 {
-    overflowTimer.timerCallback.signal.addBehaviour<&PerformanceUnitM::waitForOverflow>(this);
+    overflowTimer.timerCallback.signal.addBehaviour<&PerformanceUnitM::onTimer>(this);
     core.traces->onOverflowListeners = [this] {
         if (enabled)
             updateCounters();
@@ -113,6 +113,10 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
 void PerformanceUnitM::connectClock()
 {
     kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
+    core.scheduler->onWakeUp = [this] {
+        if (!overflowTimer.isSet())
+            setTimer();
+    };
 }
 
 void PerformanceUnitM::reset()
@@ -275,6 +279,11 @@ void PerformanceUnitM::updateCounters()
         if (counter.isCounting && !wasCounting)
             counter.seen = happened(counter);
     }
+    setTimer();
+}
+
+void PerformanceUnitM::setTimer()
+{
     if (const std::uint64_t delay = waitForOverflow())
         overflowTimer.set(delay);
     else if (overflowTimer.isSet())
@@ -300,6 +309,15 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
         next = next ? std::min(next, instructions) : instructions;
     }
     return next;
+}
+
+// While the core sleeps, it only counts accesses that others make to its memories. If it doesn't count these, the timer is set again when the
+// core wakes up.
+std::uint64_t PerformanceUnitM::onTimer()
+{
+    const bool goesOn = std::ranges::any_of(counters, [this](const Counter &counter) { return counter.isCounting && counter.event && memoryOf(*counter.event); });
+    const std::uint64_t delay = waitForOverflow();
+    return core.scheduler->isAsleep() && !goesOn ? 0 : delay;
 }
 
 // Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.

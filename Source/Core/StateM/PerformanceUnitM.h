@@ -77,7 +77,9 @@ private:
     void add(std::uint32_t index, std::uint64_t amount);
     void advance();
     std::uint64_t instructionsToLook() const;
+    std::uint64_t onTimer();
     std::uint64_t waitForOverflow();
+    void setTimer();
 
     CoreStateM &core;
     const std::uint32_t counterCount, allCounters;
