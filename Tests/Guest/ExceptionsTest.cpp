@@ -793,14 +793,19 @@ TEST(Exceptions, IllegalStateCanEndItBlocks)
 TEST(Exceptions, WaitsWhoseTimeHasPassedDontTrap)
 {
     constexpr std::uint32_t wfetX5 = 0xD5031005, wfitX5 = 0xD5031025;
-    for (const std::uint32_t instruction : {wfetX5, wfitX5}) {
+    for (const auto &[instruction, ignored] : {std::pair{wfetX5, "WFE_IGNORED"}, {wfitX5, "WFI_IGNORED"}}) {
         LeveledProgram program({{hcrEL2, 1ull << 31 | 1 << 13 | 1 << 14}});
         program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
         program.mov(5, 0);
         program.word(instruction);
         program.mov(5, 7);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-7", "1"}}), "7");
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-7", "1"}});
+        unsigned count = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource(ignored), [&](const host::TraceEvent &event) { count += !event.number("TRAPPED"); });
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, 7) << ignored;
+        EXPECT_EQ(count, 1u) << ignored;
     }
 }
 

@@ -295,6 +295,40 @@ TEST(Halting, ACoreThatWaitsHaltsAndWaitsAgain)
     EXPECT_EQ(debugger.core.getRunState(), CoreRunState::StandbyWfi);
 }
 
+TEST(Halting, EndsWaitsForADebuggersReasons)
+{
+    constexpr std::uint32_t osUnlockCatch = 1;
+    const struct {
+        const char *request;
+        std::function<void(ExternalDebugger &)> make;
+        std::uint64_t wakeup, event; // reasons as trace tools know them
+    } cases[] = {
+        {"of the platform", [](auto &d) { d.halt(); }, 8, 16},
+        {"of a register", [](auto &d) { d.block.debug.requestHalt(); }, 9, 17},
+        {"when software unlocks the registers", [](auto &d) { d.write(EDECR, osUnlockCatch); d.write(OSLAR, 1); d.write(OSLAR, 0); }, 10, 18},
+    };
+    for (const auto &[request, make, wakeup, event] : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        GuestProgram program;
+        program.word(0xD503207F); // wfi
+        program.word(0xD503205F); // wfe, which the event ends
+        program.exit(31);
+        program.loadInto(machine);
+        machine.run(1000);
+        std::vector<std::uint64_t> wakeups, events;
+        kq::ComponentTrace &traces = machine.getCore().getTraceRegistry();
+        const host::TraceListener wakeupListener(*traces.FindTraceSource("WFI_WAKEUP"), [&](const auto &heard) { wakeups.push_back(heard.number("REASON")); });
+        const host::TraceListener eventListener(*traces.FindTraceSource("WFE_EVENT_REGISTER"), [&](const auto &heard) { events.push_back(heard.number("REASON")); });
+        ExternalDebugger debugger(machine);
+        make(debugger);
+        machine.run(1000);
+        EXPECT_EQ(wakeups, std::vector{wakeup}) << request;
+        EXPECT_EQ(events, std::vector{event}) << request;
+        debugger.block.debug.setInput(Input::RestartRequest, true);
+        EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited) << request;
+    }
+}
+
 TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
 {
     constexpr std::uint32_t enabled = 1 | 3 << 1 | 15 << 5, watched = 1 | 3 << 1 | 2 << 3 | 0xFF << 5;

@@ -548,7 +548,7 @@ void V8DebugBackend::lock(bool isLocked)
         saver.restart();
     if (std::exchange(osLocked, isLocked) && !isLocked && *caughtEvents & OsUnlock && !core.isHalted) {
         pendingEvents |= OsUnlock;
-        core.signalsChanged();
+        core.debugRequestsChanged();
     }
     reportChanges();
 }

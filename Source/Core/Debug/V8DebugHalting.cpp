@@ -335,9 +335,24 @@ bool V8DebugBackend::takeHaltRequest()
     return true;
 }
 
+// What a request to halt counts as for a core that waits for interrupts or events.
+static std::optional<EventSource> endOfWaits(DebugEvent event)
+{
+    switch (event) {
+    case DebugEvent::ExternalRequest: return EventSource::DebugRequest;
+    case DebugEvent::HaltRequest: return EventSource::DebugHalt;
+    case DebugEvent::OsUnlockCatch: return EventSource::DebugOsUnlock;
+    default: return {};
+    }
+}
+
 void V8DebugBackend::halt(DebugEvent event)
 {
     constexpr std::uint8_t hitExceptionCatch = 16;
+    if (const std::optional<EventSource> source = endOfWaits(event)) {
+        core.signalWfiWakeup(static_cast<std::uint32_t>(*source));
+        core.sendEvent(*source);
+    }
     if (event == DebugEvent::ExceptionCatch) {
         events.fire(hitExceptionCatch, core.exceptionLevel);
         if (features.forgetsCatchOnHalting)

@@ -107,8 +107,10 @@ bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
 std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
 {
     const std::uint64_t count = withError(wanted, features.interruptTimeoutError);
-    if (timer && timer->getCNTVCT() >= count)
+    if (timer && timer->getCNTVCT() >= count) {
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, false, treatsWfiAsNop, 0);
         return 1;
+    }
     const std::uint32_t outcome = executeWFI();
     if (outcome == 0 && timer)
         timer->limitWait(count, false);
@@ -119,6 +121,7 @@ std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
 {
     const std::uint64_t count = withError(wanted, features.eventTimeoutError);
     if (timer && timer->getCNTVCT() >= count) {
+        traces->fire(CoreTrace::WfeIgnored, instructionCount, false, eventRegister);
         clearEventRegister();
         return 1;
     }
