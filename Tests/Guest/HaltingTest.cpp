@@ -5,10 +5,12 @@
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/External/ClassicRegisterBlock.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Framework/CorePlugins.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/Pravo32Kernel.h"
 #include "Guest/WarningLog.h"
 #include "Host/SavedFiles.h"
 
@@ -882,9 +884,36 @@ TEST(Halting, DebuggersMaskVirtualInterruptsToo)
     debugger.write(EDSCR, masksInterrupts);
     machine.run(1000);
     EXPECT_EQ(debugger.core.getCurrentPC(), codeEL1);
+    EXPECT_EQ(debugger.core.takeableInterrupts(false) & 0b001010, 0u); // what test benches are told of virtual ones
     debugger.write(EDSCR, 0);
     machine.run(1000);
     EXPECT_EQ(debugger.core.getCurrentPC(), handler);
+}
+
+TEST(Halting, DebuggersCouldntMaskErrorsBeforeVersion8)
+{
+    constexpr std::uint32_t masksInterrupts = 1 << 11;
+    Pravo32Kernel kernel;
+    for (const auto &[vector, code] : {std::pair{Pravo32Kernel::IrqVector, 1u}, {Pravo32Kernel::DataVector, 2u}}) {
+        const std::uint32_t handler = 0x200 * code;
+        kernel.at(vector);
+        kernel.branch(handler);
+        kernel.at(handler);
+        kernel.mov(4, code);
+        kernel.exit(4);
+    }
+    kernel.at(Pravo32Kernel::start);
+    kernel.word(0xF1080180); // cpsie ai
+    kernel.branch(kernel.here());
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    ClassicRegisterBlock debugger(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
+    debugger.debug.setInput(Input::Enable, true);
+    EXPECT_TRUE(debugger.write(OSLAR, 4, 0, {}) && debugger.write(EDSCR, 4, masksInterrupts | haltingDebug, {}));
+    debugger.core.inputs.drive(CoreSignal::Irq, true);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::LimitReached);
+    debugger.core.inputs.drive(CoreSignal::Abort, true);
+    EXPECT_EQ(machine.run(1000).exitCode, 2);
 }
 
 TEST(Halting, AnIllegalReturnToA32CodeIsNotToT32Code)

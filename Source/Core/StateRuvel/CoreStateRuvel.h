@@ -530,11 +530,17 @@ private:
     void evaluatePendingInterrupts();
     // Whether the masks of the level that takes the interrupt hold it back. ordinaryMask: the mask for its kind.
     bool isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const;
-    // Returns whether a physical interrupt can be taken now. Also wakes a core that waits, even if the interrupt is masked.
-    bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
-    bool mayTake(ExceptionRoute route, bool masked, bool overridable) const;
-    // The same for a virtual interrupt.
-    bool evaluateVirtual(bool masked, EventSource source);
+    // How the core takes a kind of interrupt
+    struct Reception {
+        std::uint32_t level;
+        bool isMasked;
+        bool isOverridable = false; // AArch32 software can't keep a higher level from taking it
+    };
+    Reception receptionOf(EventSource source) const;
+    bool mayTake(EventSource source, const Reception &reception) const;
+    // For an interrupt that is pending: ends the core's wait, and returns whether the core can take it now.
+    bool evaluate(EventSource source);
+    bool neverMasksErrors() const; // EL3 takes them whatever the masks say
     void limitInterrupts();
     void endForcedInterrupt();
     // Take a pending error: record it as the last fault, clear it, and return its syndrome.

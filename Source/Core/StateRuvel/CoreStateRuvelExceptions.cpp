@@ -350,10 +350,9 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     // An implicit error synchronisation barrier, for SCTLR_ELx.IESB or an EL3 that never masks errors. Debug state may leave it out. Errors are
     // recognised after each instruction anyway, so it is only traced.
-    constexpr unsigned synchronizesErrors = 21, isNeverMasked = 20; // SCTLR_ELx.IESB and SCR_EL3.NMEA
+    constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    const bool isForced = level == 3 && features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
-    const bool isWanted = isForced || (features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors));
+    const bool isWanted = (level == 3 && neverMasksErrors()) || (features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors));
     const bool hasErrorBarrier = isWanted && !isHalted && !(forced && forced->hasNoErrorBarrier && pendingInterrupts());
     const bool comesFirst = forced ? forced->synchronizesErrorsFirst : features.synchronizesErrorsFirst;
     if (hasErrorBarrier && comesFirst)

@@ -81,22 +81,17 @@ void CoreStateRuvel::limitInterrupts()
 // Which interrupts the core would take now if they were pending. With ignoresMasks, masked ones count, too: they end a WFI.
 std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
 {
-    constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
-    const auto isHeldBack = [&](bool isUrgent, std::uint32_t level, unsigned mask) {
-        return !ignoresMasks && isMasked(isUrgent, level, hasBit(cpsrWord, mask) || inputs[CoreSignal::InterruptMask]);
-    };
-    const auto urgent = nonMaskableInterrupts();
-    const ExceptionRoute ofFiq = routeAsynchronous(scrFlags.fiq, fmo), ofIrq = routeAsynchronous(scrFlags.irq, imo), ofError = routeAsynchronous(scrFlags.ea, amo);
-    const bool isGuest = isBelowEnabledEL2() && !isTgeSet(), errorsMasked = !ignoresMasks && hasBit(cpsrWord, maskAborts);
-    constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
-    const bool areErrorsForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
-    // Monitor mode can take interrupts that Non-secure software has masked.
-    const bool monitorOverrides = nonSecure && !hasOnlyMonitorMode();
-    const bool overridesFiq = (nonSecure && fmo) || (monitorOverrides && scrFlags.fiq && !hasBit(scr, Scr::FW));
-    const bool overridesErrors = (nonSecure && amo) || (monitorOverrides && scrFlags.ea && !hasBit(scr, Scr::AW));
-    return mayTake(ofFiq, isHeldBack(urgent.fiq, ofFiq.level, maskFiq), overridesFiq) | (isGuest && fmo && !isHeldBack(urgent.virtualFiq, 1, maskFiq)) << 1
-           | mayTake(ofIrq, isHeldBack(urgent.irq, ofIrq.level, maskIrq), nonSecure && imo) << 2 | (isGuest && imo && !isHeldBack(urgent.virtualIrq, 1, maskIrq)) << 3
-           | mayTake(ofError, errorsMasked && !areErrorsForced, overridesErrors) << 4 | (isGuest && amo && !errorsMasked) << 5;
+    using enum EventSource;
+    const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
+    std::uint32_t takeable = 0, bit = 1;
+    for (const auto &[source, canCome] : {std::pair{ExternalFiq, true}, {VirtualFiq, isGuest && fmo}, {ExternalIrq, true},
+                                          {VirtualIrq, isGuest && imo}, {ExternalAbort, true}, {VirtualAbort, isGuest && amo}}) {
+        const Reception reception = receptionOf(source);
+        if (canCome && (ignoresMasks ? reception.level >= exceptionLevel : mayTake(source, reception)))
+            takeable |= bit;
+        bit <<= 1;
+    }
+    return takeable;
 }
 
 std::uint32_t CoreStateRuvel::pendingInterrupts() const

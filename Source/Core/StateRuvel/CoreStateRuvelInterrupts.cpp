@@ -48,25 +48,63 @@ void CoreStateRuvel::updateInterruptRouting()
     evaluateInterrupts();
 }
 
-bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source)
+bool CoreStateRuvel::neverMasksErrors() const
 {
-    if (isHalted)
-        return false;
-    if ((!aarch64 && !registerWidthOfLevel(route.level)) || route.level >= exceptionLevel)
-        signalWfiWakeup(static_cast<std::uint32_t>(source));
-    if (!mayTake(route, masked, overridable))
-        return false;
-    sendEvent(source);
-    return true;
+    constexpr unsigned nonMaskableErrors = 20; // SCR_EL3.NMEA
+    return features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, nonMaskableErrors);
+}
+
+CoreStateRuvel::Reception CoreStateRuvel::receptionOf(EventSource source) const
+{
+    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask], irqMasked = hasBit(cpsrWord, maskIrq) || inputs[InterruptMask];
+    const bool abortMasked = hasBit(cpsrWord, maskAborts);
+    // Monitor mode can take interrupts that Non-secure software has masked.
+    const auto monitorOverrides = [this](bool isRouted, unsigned isMaskable) { return isRouted && !hasOnlyMonitorMode() && !hasBit(scr, isMaskable); };
+    const auto urgent = nonMaskableInterrupts();
+    switch (source) {
+    case EventSource::ExternalFiq: {
+        const std::uint32_t level = routeAsynchronous(scrFlags.fiq, fmo).level;
+        return {level, isMasked(urgent.fiq, level, fiqMasked), nonSecure && (fmo || monitorOverrides(scrFlags.fiq, Scr::FW))};
+    }
+    case EventSource::ExternalIrq: {
+        const std::uint32_t level = routeAsynchronous(scrFlags.irq, imo).level;
+        return {level, isMasked(urgent.irq, level, irqMasked), nonSecure && imo};
+    }
+    case EventSource::ExternalAbort:
+        return {routeAsynchronous(scrFlags.ea, amo).level, abortMasked && !neverMasksErrors(), nonSecure && (amo || monitorOverrides(scrFlags.ea, Scr::AW))};
+    case EventSource::VirtualFiq:
+        return {1, isMasked(urgent.virtualFiq, 1, fiqMasked)};
+    case EventSource::VirtualIrq:
+        return {1, isMasked(urgent.virtualIrq, 1, irqMasked)};
+    default:
+        return {1, abortMasked};
+    }
 }
 
 // Masks count for interrupts that the current level takes itself. At EL0, they also count for those that its kernel takes: EL1 or a host
 // hypervisor. From AArch32 to AArch32, they count for all levels, unless a higher one overrides them.
-bool CoreStateRuvel::mayTake(ExceptionRoute route, bool masked, bool overridable) const
+bool CoreStateRuvel::mayTake(EventSource source, const Reception &reception) const
 {
-    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > exceptionLevel;
-    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && here.hostRegime);
-    return route.level >= exceptionLevel && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
+    const std::uint32_t level = reception.level;
+    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(level), above = level > exceptionLevel;
+    const bool masksCount = bothAArch32 ? !(reception.isOverridable && above) : !above || level == 1 || (level == 2 && here.hostRegime);
+    if (level < exceptionLevel || (reception.isMasked && masksCount))
+        return false;
+    const bool isError = source == EventSource::ExternalAbort || source == EventSource::VirtualAbort;
+    const bool isDebuggersConcern = !(isError && features.debug.isClassic); // before version 8, debuggers mask only IRQs and FIQs
+    return !(isDebuggersConcern && debugBackend && debugBackend->masksInterrupts(level));
+}
+
+// Masked interrupts, too, end a core's wait for interrupts.
+bool CoreStateRuvel::evaluate(EventSource source)
+{
+    const Reception reception = receptionOf(source);
+    if ((!aarch64 && !registerWidthOfLevel(reception.level)) || reception.level >= exceptionLevel)
+        signalWfiWakeup(static_cast<std::uint32_t>(source));
+    if (!mayTake(source, reception))
+        return false;
+    sendEvent(source);
+    return true;
 }
 
 // With SCTLR.NMI, a level can mask all interrupts at once. The masks for each kind then don't hold back non-maskable ones.
@@ -90,16 +128,6 @@ CoreStateRuvel::UrgentInterrupts CoreStateRuvel::nonMaskableInterrupts() const
             .irq = inputs[NmiIrq],
             .virtualFiq = inputs[NmiVirtualFiq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, fiq)),
             .virtualIrq = inputs[NmiVirtualIrq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, irq))};
-}
-
-bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
-{
-    signalWfiWakeup(static_cast<std::uint32_t>(source));
-    const bool isConcerned = !features.debug.isClassic || source != EventSource::VirtualAbort; // before version 8, debuggers mask only IRQs and FIQs
-    const bool isReady = !masked && !(isConcerned && debugBackend && debugBackend->masksInterrupts(1));
-    if (isReady)
-        sendEvent(source);
-    return isReady;
 }
 
 // If the time has passed already, the wait ends before traps are checked. Returns 0 if the core waits, 1 if the instruction
@@ -247,32 +275,15 @@ void CoreStateRuvel::evaluateInterrupts()
 // Notes in "ready" which of the pending interrupts the core can take now, and ends the core's wait for one.
 void CoreStateRuvel::evaluatePendingInterrupts()
 {
-    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask];
-    const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs[InterruptMask];
-    const bool abortMasked = hasBit(cpsrWord, maskAborts);
-
-    const auto urgent = nonMaskableInterrupts();
-    if (inputs[Fiq] || urgent.fiq) {
-        const ExceptionRoute route = routeAsynchronous(scrFlags.fiq, fmo);
-        ready.fiq = evaluatePhysical(route, isMasked(urgent.fiq, route.level, fiqMasked),
-                                     nonSecure && (fmo || (scrFlags.fiq && !hasOnlyMonitorMode() && !hasBit(scr, Scr::FW))), EventSource::ExternalFiq);
-    }
-    if (inputs[Irq] || urgent.irq) {
-        const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
-        ready.irq = evaluatePhysical(route, isMasked(urgent.irq, route.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
-    }
-    if (inputs.anyError()) {
-        constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
-        const bool isForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
-        ready.abort = evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked && !isForced,
-                                       nonSecure && (amo || (scrFlags.ea && !hasOnlyMonitorMode() && !hasBit(scr, Scr::AW))), EventSource::ExternalAbort);
-    }
-
     if (!isHalted) {
-        const VirtualInterrupts waiting = pendingVirtualInterrupts();
-        ready.virtualFiq = waiting.fiq && evaluateVirtual(isMasked(urgent.virtualFiq, 1, fiqMasked), EventSource::VirtualFiq);
-        ready.virtualIrq = waiting.irq && evaluateVirtual(isMasked(urgent.virtualIrq, 1, irqMasked), EventSource::VirtualIrq);
-        ready.virtualAbort = waiting.abort && evaluateVirtual(abortMasked, EventSource::VirtualAbort);
+        const auto urgent = nonMaskableInterrupts();
+        const VirtualInterrupts forGuest = pendingVirtualInterrupts();
+        ready.fiq = (inputs[Fiq] || urgent.fiq) && evaluate(EventSource::ExternalFiq);
+        ready.irq = (inputs[Irq] || urgent.irq) && evaluate(EventSource::ExternalIrq);
+        ready.abort = inputs.anyError() && evaluate(EventSource::ExternalAbort);
+        ready.virtualFiq = forGuest.fiq && evaluate(EventSource::VirtualFiq);
+        ready.virtualIrq = forGuest.irq && evaluate(EventSource::VirtualIrq);
+        ready.virtualAbort = forGuest.abort && evaluate(EventSource::VirtualAbort);
     }
     if (forced)
         limitInterrupts();
