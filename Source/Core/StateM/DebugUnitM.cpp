@@ -504,6 +504,16 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
     core.updatePendingException();
 }
 
+DebugUnitM::View DebugUnitM::viewOf(msecurity::State state) const
+{
+    if (state == Secure && !maySeeSecure())
+        return View::Nothing;
+    if (isRestricted(state))
+        return View::OfUnprivileged;
+    // Unprivileged Secure code can be open to a debugger that has no rights in the Non-secure state.
+    return state == NonSecure && isRestricted(core.getSecurityState()) && !isAllowed(NonSecure) ? View::Nothing : View::Everything;
+}
+
 // DCRSR: reads or writes a register, by the number that debuggers use for it.
 void DebugUnitM::transferRegister(std::uint64_t selector)
 {
@@ -512,17 +522,16 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
     const auto number = static_cast<std::uint32_t>(selector & 0x7F);
     if (!halted)
         return;
-    const std::uint32_t offset = core.getSecurityState() == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
     const bool isCore = number <= CoreStateM::IndexXpsr, isFloatingPoint = number == floatingPointStatus || number == predicates || number >= firstFloatingPoint;
-    const bool hasSecurity = core.features.hasSecurityExtension;
-    const bool isOfSecure = hasSecurity && (number == masksOfSecure || (number >= firstSecure && number <= lastSecure));
-    const bool isOfNonSecure = hasSecurity && !isOfSecure && (number == masksOfNonSecure || (number >= firstBanked && number < firstBanked + 8));
-    const bool isLimited = !isCore && !isFloatingPoint && isRestricted(isOfSecure ? Secure : isOfNonSecure ? NonSecure : core.getSecurityState());
-    const bool hasMasks = number == masksAndControl || (hasSecurity && (number == masksOfSecure || number == masksOfNonSecure));
-    // Unprivileged Secure code can be open to a debugger that has no rights in the Non-secure state.
-    const bool isClosed = isOfSecure ? !maySeeSecure() : isOfNonSecure && !isLimited && isRestricted(core.getSecurityState()) && !isAllowed(NonSecure);
-    if (isFloatingPoint ? !mayTransferFloatingPoint() : (isLimited && !hasMasks) || isClosed)
+    const bool hasMasks = number == masksAndControl || (core.features.hasSecurityExtension && (number == masksOfSecure || number == masksOfNonSecure));
+    // The numbers of banked registers name their state. Other numbers are for the current one.
+    const bool isOfSecure = number == masksOfSecure || (number >= firstSecure && number <= lastSecure);
+    const bool isBanked = isOfSecure || number == masksOfNonSecure || (number >= firstBanked && number < firstBanked + 8);
+    const msecurity::State owner = core.features.hasSecurityExtension && isBanked ? (isOfSecure ? Secure : NonSecure) : core.getSecurityState();
+    const View view = viewOf(owner);
+    if (isFloatingPoint ? !mayTransferFloatingPoint() : !isCore && (view == View::Nothing || (view == View::OfUnprivileged && !hasMasks)))
         return;
+    const std::uint32_t offset = owner == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
     const auto transfer = [&](std::uint32_t index, std::uint32_t shift, std::uint32_t bits) {
         const std::uint32_t mask = bits == 32 ? ~0u : (1u << bits) - 1;
         if (selector & isWrite)
@@ -541,11 +550,10 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
     } else if (number == 17 || number == 18) {
         transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
     } else if (hasMasks) {
-        const std::uint32_t own = number == masksOfSecure ? 0 : number == masksOfNonSecure ? +CoreStateM::IndexOfNonSecure : offset;
-        if (isLimited)
-            return transferOpenControl(CoreStateM::IndexControl + own, selector & isWrite);
+        if (view == View::OfUnprivileged)
+            return transferOpenControl(CoreStateM::IndexControl + offset, selector & isWrite);
         for (const std::uint32_t index : {CoreStateM::IndexPrimask, CoreStateM::IndexBasepri, CoreStateM::IndexFaultmask, CoreStateM::IndexControl})
-            transfer(index + own, (index - CoreStateM::IndexPrimask) * 8, 8);
+            transfer(index + offset, (index - CoreStateM::IndexPrimask) * 8, 8);
     } else if (number >= firstBanked && number < firstBanked + 8 && core.features.isV8MProfile()) {
         // MSP_NS, PSP_NS, MSP_S, PSP_S, the Secure stack limits, and the Non-secure ones
         constexpr std::uint32_t ofOthers = CoreStateM::IndexOfNonSecure;

@@ -155,6 +155,9 @@ private:
     bool isAllowed(msecurity::State state) const; // whether the inputs permit debugging
     // Whether debuggers may debug unprivileged code of a state, even if the inputs deny debugging.
     bool isUnprivilegedOpen(msecurity::State state) const;
+    // What debuggers see of a state's registers while the core is halted
+    enum class View { Nothing, OfUnprivileged, Everything };
+    View viewOf(msecurity::State state) const;
     // Whether debuggers have access to that alone. While the core is halted, this is as it was when it halted.
     bool isRestricted(msecurity::State state) const { return halted ? restrictions[state] : isOnlyOpenInPart(state); }
     bool isOnlyOpenInPart(msecurity::State state) const;
