@@ -117,6 +117,30 @@ TEST(MProfileRegisters, DebugUnitsAreLockedUntilSoftwareHasTheKey)
     }
 }
 
+TEST(MProfileRegisters, OnlyDebuggersChooseWhichOnesTheySee)
+{
+    constexpr std::uint32_t securityControl = space + 0xE08, secureBank = 3, keepsState = 1 << 17, portAddress = 0x04, portData = 0x0C;
+    EXPECT_EQ(valueAfterWrite("QOR_Pravo-Plovo", securityControl, keepsState | secureBank), "0");
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    qx::TestMaster debugger(machine.getModel().findPort("dap_s"));
+    debugger.write32(portAddress, securityControl);
+    debugger.write32(portData, keepsState | secureBank);
+    EXPECT_EQ(debugger.read32(portData) & 3, secureBank);
+}
+
+TEST(MProfileRegisters, NonSecureSoftwareCantEnableADebugMonitorOfTheSecureState)
+{
+    constexpr std::uint32_t monitorControl = space + 0xDFC, enable = 1, request = 1 << 3, isSecure = 1 << 4; // from bit 16 on
+    for (const auto &[view, result] : {std::pair{0u, enable | request | isSecure}, {0x20000u, request | isSecure}}) {
+        MProfileProgram program;
+        program.write(monitorControl + view, (enable | request) << 16);
+        program.read(0, monitorControl);
+        program.code({0x0C00}); // lsrs r0, #16
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), std::to_string(result)) << view;
+    }
+}
+
 TEST(MProfileRegisters, ARegionNumberBeyondTheLast)
 {
     constexpr std::uint32_t regionNumber = space + 0xD98;

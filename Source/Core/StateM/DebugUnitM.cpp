@@ -37,7 +37,7 @@ enum MonitorControl : std::uint32_t {
     MonitorPending = 1 << 17, MonitorStep = 1 << 18, MonitorRequest = 1 << 19, MonitorIsSecure = 1 << 20, UnprivilegedMonitorEnable = 1 << 21,
     KeepsRequests = 1 << 23, // a write with this bit changes neither MonitorPending nor MonitorRequest
 };
-constexpr std::uint32_t ofMainline = 0x7F0, monitorBits = +CoreStateM::MonitorEnable | MonitorStep | MonitorRequest;
+constexpr std::uint32_t ofMainline = 0x7F0;
 
 // DAUTHCTRL, by which software replaces the input signals
 enum AuthenticationControl : std::uint32_t { SelectsSecure = 1 << 0, SecureEnabled = 1 << 1, SelectsSecureNonInvasive = 1 << 2, SecureNonInvasiveEnabled = 1 << 3,
@@ -181,10 +181,13 @@ bool DebugUnitM::mayLook() const
     const bool canLook = enabled || nonInvasiveEnabled;
     if (!core.isPrivileged() && isUnprivilegedOpen(core.getSecurityState()))
         return true;
-    if (!core.isSecure() || !core.features.hasSecurityExtension)
+    if (!core.isSecure())
         return canLook;
-    const bool isSecureOpen = authentication & SelectsSecureNonInvasive ? authentication & SecureNonInvasiveEnabled : secureEnabled || secureNonInvasiveEnabled;
-    return (enabled && isSecureAllowed()) || (canLook && isSecureOpen);
+    if (enabled && isSecureAllowed())
+        return true;
+    if (!(authentication & SelectsSecureNonInvasive))
+        return canLook && (secureEnabled || secureNonInvasiveEnabled);
+    return authentication & SecureNonInvasiveEnabled && (canLook || (!core.isPrivileged() && isUnprivilegedOpen(NonSecure)));
 }
 
 // Decides again whether the core halts on a debugger's request, whether it steps, and what is counted.
@@ -609,18 +612,17 @@ std::uint64_t DebugUnitM::readMonitorControl(const Access &access) const
 void DebugUnitM::writeMonitorControl(std::uint64_t value, const Access &access)
 {
     const bool isHidden = access.security == NonSecure && core.features.hasSecurityExtension && core.exceptions.getTarget(DebugMonitor) == Secure;
-    const std::uint32_t ofMonitor = monitorBits | (configuration.hasUnprivileged ? +UnprivilegedMonitorEnable : 0);
+    const std::uint32_t enables = CoreStateM::MonitorEnable | (configuration.hasUnprivileged ? +UnprivilegedMonitorEnable : 0);
     const std::uint32_t ofSecure = core.features.hasSecurityExtension && maySeeSecure() ? +CatchSecureFault : 0;
     const std::uint32_t caught = CatchReset | CatchHardFault | (core.isMainline() ? ofMainline | ofSecure : 0);
     const bool canCatch = configuration.hasHalting || !core.features.isV8MProfile();
-    std::uint32_t mask = CoreStateM::TraceEnable | (canCatch ? caught : 0) | (core.isMainline() ? ofMonitor : 0);
-    if (isHidden)
-        mask &= ~ofMonitor;
+    const bool hasTrace = configuration.hasInstrumentation || configuration.watchComparators || core.monitors;
+    std::uint32_t mask = (hasTrace ? +CoreStateM::TraceEnable : 0) | (canCatch ? caught : 0) | (core.isMainline() ? MonitorStep | MonitorRequest | (isHidden ? 0 : enables) : 0);
     const bool keepsRequests = configuration.hasUnprivileged && value & KeepsRequests;
     if (keepsRequests)
         mask &= ~+MonitorRequest;
     core.registers.debugControl = (core.registers.debugControl & ~mask) | (value & mask);
-    if (core.isMainline() && !isHidden && !keepsRequests)
+    if (core.isMainline() && !keepsRequests)
         core.exceptions.setPending(DebugMonitor, value & MonitorPending);
     permissionsChanged();
 }
@@ -680,17 +682,17 @@ std::uint64_t DebugUnitM::readAuthenticationStatus() const
 
 std::uint64_t DebugUnitM::readSecurityControl() const
 {
-    const bool mayChoose = enabled && isSecureAllowed();
-    return (mayChoose ? bankSelection : +SelectsBank) | KeepsCurrent | (core.getSecurityState() == Secure ? +CurrentIsSecure : 0);
+    return (maySeeSecure() ? bankSelection : +SelectsBank) | KeepsCurrent | (core.getSecurityState() == Secure ? +CurrentIsSecure : 0);
 }
 
 void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
 {
-    if (!access.isDebugger && !(access.requester && enabled && isSecureAllowed()))
+    if (!access.isDebugger && !maySeeSecure())
         return;
     bankSelection = value & (SelectsBank | SecureBank);
     const msecurity::State chosen = value & CurrentIsSecure ? Secure : NonSecure;
-    if (halted && !(value & KeepsCurrent) && chosen != core.getSecurityState())
+    const bool isClosed = isRestricted(chosen) && core.isPrivilegedIn(chosen);
+    if (halted && !(value & KeepsCurrent) && chosen != core.getSecurityState() && !isClosed)
         core.setSecurityState(chosen);
 }
 

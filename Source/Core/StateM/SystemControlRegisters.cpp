@@ -169,6 +169,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
 
     // The simulation's debugger sees them in the memory of both states.
     constexpr auto forSecure = [](const Space &, const Access &access) { return access.isDebugger || access.security == msecurity::Secure; };
+    constexpr auto forDebuggers = [](const Space &, const Access &access) { return access.isDebugger || access.requester; };
     constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return access.isDebugger || space.seesFaults(access); };
     constexpr auto forTickOwner = [](const Space &space, const Access &access) { return space.timerOf(access) != nullptr; };
     constexpr auto withCaches = [](const Space &space, const Access &) { return space.core.features.mProfile.cacheLevels != 0; };
@@ -306,7 +307,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEE04, "DAUTHCTRL", get<&DebugUnitM::readAuthenticationControl>, set<&DebugUnitM::writeAuthenticationControl>,
          {.exists = mainline8, .description = "Debug Authentication Control Register"}},
         {0xEE08, "DSCSR", get<&DebugUnitM::readSecurityControl>, set<&DebugUnitM::writeSecurityControl>,
-         {.exists = withSecureDebug, .description = "Debug Security Control and Status Register"}},
+         {.exists = withSecureDebug, .isOpen = forDebuggers, .description = "Debug Security Control and Status Register"}},
         {0xEFB8, "DAUTHSTATUS", get<&DebugUnitM::readAuthenticationStatus>, nullptr,
          {.exists = withDebug8, .description = "Debug Authentication Status Register"}},
     };
