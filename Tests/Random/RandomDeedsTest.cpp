@@ -89,9 +89,10 @@ void forEachSource(host::Machine &machine, const Visit &visit)
 // The debuggers and trace tools at a machine. Whenever they hear that it has stopped, they let it go on.
 class Tools : OskiCallbackObj {
 public:
-    Tools(host::Machine &machine, const Model &model)
+    Tools(host::Machine &machine, const Model &model, bool &isLoadWanted)
         : machine(machine)
         , model(model)
+        , isLoadWanted(isLoadWanted)
     {
         char flags[eventCount] = {};
         flags[ModeChange] = flags[Refresh] = 1;
@@ -195,7 +196,8 @@ public:
     std::vector<std::pair<Oski *, std::uint32_t>> breakpoints;
     std::unique_ptr<Directory> checkpoint;
     std::function<void()> whenTold = [] {}; // called once, with the next callback to the debugger
-    bool isLoadWanted = false, wasLoadWanted = false; // the latter in the checkpoint
+    bool &isLoadWanted;
+    bool wasLoadWanted = false; // in the checkpoint
 
 private:
     void modeChange(std::uint32_t mode, std::uint32_t) override
@@ -325,14 +327,15 @@ int exitCodeWithTools(const Model &model, unsigned seed)
     Random random;
     random.seed(seed);
     WaitingMemory memory;
+    bool isLoadWanted = false; // a tool wants the program to begin anew; memory still asks for it while the machine ends
     host::Machine machine(model.name, model.settings);
     machine.write(0, model.image.data(), model.image.size());
-    Tools tools(machine, model);
+    Tools tools(machine, model, isLoadWanted);
     if (model.waits) {
         // On average shorter than the time between two interrupts: exclusive accesses would fail for ever.
         const unsigned share = random.below(2) ? 1 : 100;
         memory.wait = [&, share, moments = Random(random)]() mutable {
-            if (!tools.isLoadWanted && moments.below(share) == 0)
+            if (!isLoadWanted && moments.below(share) == 0)
                 memory.advance(moments.below(share * 200'000));
         };
         std::vector<std::uint64_t> slow = model.data;
@@ -368,13 +371,13 @@ int exitCodeWithTools(const Model &model, unsigned seed)
     }
     host::Machine::Result result;
     do {
-        while (tools.isLoadWanted) { // once no core is waiting for memory any more
+        while (isLoadWanted) { // once no core is waiting for memory any more
             machine.run(1000);
             tools.loadAgain();
         }
         result = machine.run(wholeProgram);
         tools.loadAgain();
-    } while (tools.isLoadWanted || machine.instructionCount() == 0); // a tool has had the program begin anew when it was about to end
+    } while (isLoadWanted || machine.instructionCount() == 0); // a tool has had the program begin anew when it was about to end
     std::cerr << "exit code " << result.exitCode << ' ' << result.message << std::endl;
     return result.exitCode;
 }
