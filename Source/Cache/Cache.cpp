@@ -921,12 +921,14 @@ std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)
     return answers;
 }
 
-void Cache::writeSnoopedBack(Kind kind, Request &request, std::uint8_t *data)
+void Cache::writeSnoopedBack(Kind kind, Request &request)
 {
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
     Attributes attributes = request.attributes;
     attributes.attributes &= ~Attributes::CacheMaintenance;
-    const Answer answer = transferBelow<qx::AccessWrite>(kind, attributeSets.keep(attributes), address, data, configuration.geometry.lineLength);
+    snoopedLine = address;
+    const Answer answer = transferBelow<qx::AccessWrite>(kind, attributeSets.keep(attributes), address, snooped.get(), configuration.geometry.lineLength);
+    snoopedLine.reset();
     request.ticks += answer.ticks;
     if (answer.result != Result::Ok)
         reportLateAbort(address, attributes.masterId, answer.result);

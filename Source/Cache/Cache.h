@@ -22,6 +22,7 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
@@ -256,6 +257,7 @@ private:
     void showCode(SpaceAddress page);
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
+    void writeCopies(const Request &request);
     void charge(Request &request, bool isRead) const
     {
         report(Work::Access, request.attributes);
@@ -439,7 +441,7 @@ private:
     Answer transferFurther(qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
     template <class Access> Result passOn(Request &request);
     void tellBelow(qx::TransactionKind kind, Request &request);
-    void writeSnoopedBack(qx::TransactionKind kind, Request &request, std::uint8_t *data);
+    void writeSnoopedBack(qx::TransactionKind kind, Request &request);
     void reportLateAbort(SpaceAddress address, std::uint32_t masterId, Result result);
 
     template <class... Values> void trace(kq::EventSourceBase &source, const Values &...values)
@@ -505,6 +507,7 @@ private:
     ReservedWays reservedWays; // null without such a region
     Domain domain;
     std::unique_ptr<std::uint8_t[]> snooped; // a buffer for a line from a cache above
+    std::optional<SpaceAddress> snoopedLine; // the line there, while it is being written below
 };
 
 }

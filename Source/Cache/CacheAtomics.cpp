@@ -33,7 +33,7 @@ qx::Tx_Result Cache::change(Request &request, qx::AtomicPayload &payload)
         if (line)
             clean(*line, {.cleans = true, .invalidates = true});
         if (request.isShareable() && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
-            writeSnoopedBack(Kind::WriteBack, request, snooped.get());
+            writeSnoopedBack(Kind::WriteBack, request);
         return changeBelow(request, payload);
     }
     if (!line->isUnique)

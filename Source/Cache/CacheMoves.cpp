@@ -50,6 +50,7 @@ Line *Cache::bring(std::uint32_t port, const KnownAttributes &attributes, SpaceA
 {
     const bool toWrite = purpose != Purpose::Read;
     Line &line = makeRoomFor(address);
+    line.address = address; // where debuggers write meanwhile: writeCopies()
     answer = fetch(port, attributes, address, purpose == Purpose::Overwrite ? nullptr : line.data, toWrite);
     if (answer.result != Result::Ok)
         return nullptr;
@@ -181,7 +182,7 @@ std::uint64_t Cache::yield(std::uint32_t port, const KnownAttributes &attributes
     }
     Request request{port, Kind::CleanUnique, attributes, address, nullptr, 0};
     if (!isOnlyOne && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
-        writeSnoopedBack(Kind::WriteBack, request, snooped.get());
+        writeSnoopedBack(Kind::WriteBack, request);
     tellBelow(Kind::CleanUnique, request);
     return request.ticks;
 }

@@ -73,6 +73,7 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     Line &line = makeRoom(request);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
+    line.address = address; // where debuggers write meanwhile: writeCopies()
     const bool isShareable = request.isShareable();
     const Kind kind = !isShareable ? Kind::ReadNoSnoop : toWrite ? Kind::ReadUnique : Kind::ReadShared;
 
@@ -327,7 +328,7 @@ qx::Tx_Result Cache::write(Request &request)
     }
     // If a cache above has the line dirty, that has to reach memory before this write.
     if (request.isShareable() && request.attributes.isNormal && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
-        writeSnoopedBack(Kind::WriteBack, request, snooped.get());
+        writeSnoopedBack(Kind::WriteBack, request);
     return passOn<qx::AccessWrite>(request);
 }
 
@@ -389,7 +390,7 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     if (request.isShareable() && !isOnlyOne) {
         const std::uint8_t answer = askAbove(drops ? Kind::MakeInvalid : keeps ? Kind::CleanShared : Kind::CleanInvalid, request, snooped.get());
         if (answer & ACE::PassDirty)
-            writeSnoopedBack(keeps ? Kind::WriteClean : Kind::WriteBack, request, snooped.get());
+            writeSnoopedBack(keeps ? Kind::WriteClean : Kind::WriteBack, request);
         isKept |= keeps && answer & ACE::IsShared;
         const bool areBothDirty = before.isDirty && answer & ACE::PassDirty;
         if (kind == Kind::CleanUnique && line && (areBothDirty || answer & ACE::WasUnique)) {
@@ -468,14 +469,27 @@ qx::Tx_Result Cache::readForDebugger(Request &request)
     return passOn<qx::AccessRead>(request);
 }
 
+// Writes to the line where it is here, or where its old data are on their way: memory can let a debugger act when it has got or sent a part of
+// them. A line that is being read has its address already, but isn't valid yet. What other invalid lines hold doesn't matter.
+void Cache::writeCopies(const Request &request)
+{
+    const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
+    if (snoopedLine == address)
+        copyBytes(&snooped[request.address.address() - address.address()], request.data, request.size);
+    for (Line &line : lines.placesFor(address)) {
+        if (line.address != address)
+            continue;
+        if (line.isWatched)
+            revokeGrants(line);
+        copyBytes(dataAt(line, request), request.data, request.size);
+        if (line.isValid)
+            traceWrite(line, request.kind, request.address);
+    }
+}
+
 qx::Tx_Result Cache::writeForDebugger(Request &request)
 {
-    if (Line *const line = lines.find(request.address)) {
-        if (line->isWatched)
-            revokeGrants(*line);
-        copyBytes(dataAt(*line, request), request.data, request.size);
-        traceWrite(*line, request.kind, request.address);
-    }
+    writeCopies(request);
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())
             continue;

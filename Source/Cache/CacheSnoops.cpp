@@ -43,12 +43,7 @@ void Cache::answerSnoop(ACE::SnoopRequest *question)
         return handOverLine(*question);
     case Kind::DebugWrite: {
         Request request{noPort, question->kind, attributeSets.keep(question->attributes), {question->address, question->attributes}, question->data, question->size};
-        if (Line *const line = lines.find(request.address)) {
-            if (line->isWatched)
-                revokeGrants(*line);
-            copyBytes(dataAt(*line, request), request.data, request.size);
-            traceWrite(*line, request.kind, request.address);
-        }
+        writeCopies(request);
         for (qx::Bus &port : upstream)
             if (!port.aceSnoopRequest.isUnbound())
                 port.aceSnoopRequest(question);

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <emmintrin.h>
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace cache {
@@ -113,6 +114,8 @@ public:
         } while (++group < groupsOfSet);
         return nullptr;
     }
+    // The lines, valid or not, among which is the one for this address
+    std::span<Line> placesFor(SpaceAddress address) { return std::span(lines).subspan(firstOf(address), geometry.ways); }
     // False only if no line holds the address; a quick test that can also be true without one.
     bool mayHold(SpaceAddress address) const
     {

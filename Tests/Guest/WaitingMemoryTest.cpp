@@ -665,6 +665,49 @@ TEST(WaitingMemory, GetsCachesWhileCoresWait)
     }
 }
 
+// The first core's store has its cache read a line, 8 bytes at a time. The second core has it written back, and reads it. At any moment, memory
+// may have sent or got the old data already.
+TEST(WaitingMemory, LetsDebuggersChangeLinesOnTheirWay)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t changed = 42;
+    constexpr std::uint32_t guestSpace = 2, cleanAndInvalidate = 0xD50B7E23; // DC CIVAC, X3
+    constexpr unsigned transfers = 3 * 8;
+    TranslatedProgram program;
+    program.mov(3, slow);
+    part(program);
+    program.countDown(5, 100); // the second core begins, too
+    program.store(3, 3);
+    program.branch(program.here());
+    program.at(ofOther);
+    program.countDown(5, 1000);
+    program.word(cleanAndInvalidate);
+    program.dsb();
+    for (const std::uint64_t place : {slow + 8, slow + 56}) {
+        GuestProgram reader(program);
+        reader.mov(3, place);
+        reader.load(5, 3);
+        reader.exit(5);
+        for (const bool writesLate : {false, true})
+            for (unsigned moment = 1; moment <= transfers; ++moment) {
+                WaitingMemory memory;
+                host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"dcache-state_modelled", "1"}}));
+                reader.loadInto(machine);
+                memory.serve(machine, {slow});
+                memory.writesLate = writesLate;
+                AttachedDebugger debugger(machine);
+                unsigned waits = 0;
+                memory.wait = [&] {
+                    if (++waits == moment)
+                        debugger.writeMemory(guestSpace, place, &changed, sizeof changed);
+                };
+                machine.setSliceLength(10);
+                EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(changed)) << place << ", transfer " << moment << (writesLate ? ", written late" : "");
+                EXPECT_EQ(waits, transfers);
+            }
+    }
+}
+
 // The instruction has already been read, while the core waits for the rest of its page.
 TEST(WaitingMemory, LetsDebuggersChangeCodeThatIsBeingFetched)
 {
