@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <iterator>
 #include <stdexcept>
 #include <utility>
 
@@ -69,11 +70,33 @@ private:
 
 }
 
+// While somebody else writes the core's stores. Several may do so at once, and none waits for another: a device can keep that one until this one
+// goes on.
+class WriteBuffer::ForCore {
+public:
+    explicit ForCore(WriteBuffer &buffer) : buffer(buffer)
+    {
+        if (!buffer.others++)
+            buffer.holder.emplace(&buffer.writtenByOthers);
+    }
+    ~ForCore()
+    {
+        if (!--buffer.others)
+            buffer.holder.reset();
+    }
+    ForCore(const ForCore &) = delete;
+    ForCore &operator=(const ForCore &) = delete;
+
+private:
+    WriteBuffer &buffer;
+};
+
 WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext *context)
     : Component(instanceName, context)
     , below(masterPort, false)
     , timer(instanceName + ".timer", context)
     , writtenByOthers(context)
+    , writtenToDevice(context)
     , traces("QXWriteBuffer", quorinVersion)
     , resetWhenDirty("WRITE_BUFFER_WARNING_RESET_WHEN_DIRTY", "Reset received whilst dirty lines exist in the write buffer.", {})
     , resetInTransaction("WRITE_BUFFER_WARNING_RESET_WHEN_IN_TRANSACTIONAL_STATE", "Reset received whilst the write buffer constains TME Transactional state.", {})
@@ -178,8 +201,12 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
     if (!record.count && !isWhole) // a question about memory
         return next.forward(address, record);
     if (attributes.attributes & MemoryAttributes::Debug) { // a debugger's write also changes the stores that wait
-        if (const auto found = pages.find(keyOf(address, attributes)); found != pages.end())
+        const PageKey key = keyOf(address, attributes);
+        if (const auto found = pages.find(key); found != pages.end())
             std::memcpy(&found->second.stores.data[address % pageSize], record.data, record.length());
+        for (auto &page : pagesOnTheirWay)
+            if (page.key() == key)
+                std::memcpy(&page.mapped().stores.data[address % pageSize], record.data, record.length());
         forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &written) { waiting = written; });
         return next.forward(address, record);
     }
@@ -282,7 +309,7 @@ void WriteBuffer::forDeviceWrites(std::uint64_t address, TransactionRecord &reco
 
 void WriteBuffer::drain()
 {
-    const kq::ThreadLock::Holder holder(lockForOthers());
+    const ForCore writing(*this);
     writeAll();
 }
 
@@ -290,12 +317,6 @@ void WriteBuffer::complete()
 {
     const OwnWriting inOrder(writtenByOthers);
     writeAll();
-}
-
-// Null if another thread has the lock. Nobody waits for it who writes for a core: a device can keep that thread until this one goes on.
-kq::ThreadLock *WriteBuffer::lockForOthers()
-{
-    return writtenByOthers.isFree() ? &writtenByOthers : nullptr;
 }
 
 void WriteBuffer::writeAll()
@@ -380,8 +401,14 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
     }
 }
 
+// When two threads write stores of the core at once, these arrive in their order all the same: the thread that writes to devices also writes what
+// comes next for them, and the one that writes a page's stores also writes later ones to that page.
+
 void WriteBuffer::writeToDevice()
 {
+    if (!writtenToDevice.isFree())
+        return;
+    const kq::ThreadLock::Holder holder(&writtenToDevice);
     while (!deviceWrites.empty()) {
         DeviceWrite oldest = std::move(deviceWrites.front());
         deviceWrites.pop_front();
@@ -390,12 +417,23 @@ void WriteBuffer::writeToDevice()
     devicePages.clear();
 }
 
-// Writes a page's waiting stores to memory, in the largest aligned pieces that they fill.
 void WriteBuffer::write(Pages::iterator waiting)
 {
-    shown(waiting->first) = nullptr; // later stores to the page begin a new entry
-    const auto leaving = pagesOnTheirWay.insert(pagesOnTheirWay.end(), pages.extract(waiting));
-    const Page &page = leaving->mapped();
+    const PageKey key = waiting->first;
+    shown(key) = nullptr; // later stores to the page begin a new entry
+    const bool isFirst = !isOnItsWay(key);
+    pagesOnTheirWay.push_back(pages.extract(waiting));
+    if (!isFirst)
+        return;
+    for (auto page = std::prev(pagesOnTheirWay.end()); page != pagesOnTheirWay.end(); ++page)
+        if (page->key() == key)
+            writeStores(key.first, page->mapped());
+    pagesOnTheirWay.remove_if([&](const auto &page) { return page.key() == key; });
+}
+
+// Writes a page's stores to memory, in the largest aligned pieces that they fill.
+void WriteBuffer::writeStores(std::uint64_t address, Page &page)
+{
     constexpr std::uint32_t widest = 8;
     for (std::uint32_t offset = page.stores.findNext(0); offset < pageSize; offset = page.stores.findNext(offset)) {
         std::uint32_t size = widest, count = 1;
@@ -403,10 +441,9 @@ void WriteBuffer::write(Pages::iterator waiting)
             size /= 2;
         while (size == widest && offset + count * size < pageSize && page.stores.hasAll(offset + count * size, size))
             ++count;
-        send(leaving->key().first + offset, const_cast<std::uint8_t *>(&page.stores.data[offset]), std::countr_zero(size), count, page.attributes);
+        send(address + offset, &page.stores.data[offset], std::countr_zero(size), count, page.attributes);
         offset += size * count;
     }
-    pagesOnTheirWay.erase(leaving);
 }
 
 void WriteBuffer::send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes)
@@ -431,8 +468,8 @@ std::uint32_t WriteBuffer::onTimer()
 
 void WriteBuffer::writeOld()
 {
-    const kq::ThreadLock::Holder holder(lockForOthers());
-    while (!deviceWrites.empty() && deviceWrites.front().age + 1 >= periods)
+    const ForCore writing(*this);
+    if (!deviceWrites.empty() && deviceWrites.front().age + 1 >= periods)
         writeToDevice();
     for (DeviceWrite &write : deviceWrites)
         ++write.age;

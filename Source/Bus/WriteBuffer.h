@@ -13,6 +13,7 @@
 #include <functional>
 #include <list>
 #include <map>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -84,9 +85,10 @@ private:
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
     static Tx_Result answer(TransactionRecord &record);
     static void overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores);
-    kq::ThreadLock *lockForOthers();
+    class ForCore;
     void writeAll();
     void write(Pages::iterator page);
+    void writeStores(std::uint64_t address, Page &page);
     void writeToDevice();
     void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
     std::uint32_t onTimer();
@@ -101,7 +103,10 @@ private:
     ChannelBusMaster below;
     kq::ClockTimer timer;
     Pages pages;
-    kq::ThreadLock writtenByOthers; // taken while others write the stores of this core, which can run meanwhile
+    kq::ThreadLock writtenByOthers;               // taken while others write stores of this core, which can run meanwhile
+    std::optional<kq::ThreadLock::Holder> holder; // of that lock, for all of them
+    unsigned others = 0;                          // their number
+    kq::ThreadLock writtenToDevice;               // taken while somebody writes stores to devices
     std::list<Pages::node_type> pagesOnTheirWay; // the oldest first
     std::deque<DeviceWrite> deviceWrites;
     std::set<PageKey> devicePages; // the pages that deviceWrites go to

@@ -360,12 +360,12 @@ TEST(WaitingMemory, GetsStoresFromABufferThatOthersEmpty)
     }
 }
 
-// A core's barriers wait for its stores, and these arrive in their order, though the other core writes them: it invalidates all TLBs all the time.
+// A core's barriers wait for its stores, and these arrive in their order, though other cores write them: these invalidate all TLBs all the time.
 TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
 {
     ASSUMES(usual::run | usual::memory);
     constexpr std::uint64_t arrived = 0x9000;
-    for (const bool writesLate : {false, true}) {
+    for (const auto &[cores, writesLate] : {std::pair("2", false), {"2", true}, {"3", false}, {"3", true}}) {
         TranslatedProgram program;
         program.mov(3, slow);
         program.mov(9, arrived);
@@ -373,9 +373,11 @@ TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
         part(program);
         program.mov(7, 0);
         const std::uint64_t again = program.here();
-        program.add(7, 7, 6);
-        program.store(7, 3);
-        program.countDown(5, 10); // the other core runs
+        for (int stores = 0; stores < 2; ++stores) {
+            program.add(7, 7, 6);
+            program.store(7, 3);
+            program.countDown(5, 10); // the others run
+        }
         program.dsb();
         program.store(7, 9);
         program.dsb();
@@ -385,7 +387,7 @@ TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
         program.branch(ofOther);
         std::mt19937 random;
         WaitingMemory memory;
-        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_writebuffer", "1"}}));
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", cores}, {"has_writebuffer", "1"}});
         program.loadInto(machine);
         memory.serve(machine, {slow});
         memory.writesLate = writesLate;
@@ -402,7 +404,7 @@ TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
         };
         machine.run(1'000'000);
         EXPECT_GT(valueAt(arrived), 100u);
-        EXPECT_EQ(faults, 0u) << writesLate;
+        EXPECT_EQ(faults, 0u) << cores << writesLate;
     }
 }
 
@@ -706,6 +708,31 @@ TEST(WaitingMemory, LetsDebuggersChangeLinesOnTheirWay)
                 EXPECT_EQ(waits, transfers);
             }
     }
+}
+
+// A write buffer is emptied by a barrier.
+TEST(WaitingMemory, LetsDebuggersChangeStoresOnTheirWay)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t changed = 42;
+    constexpr std::uint32_t guestSpace = 2;
+    TranslatedProgram program;
+    program.mov(3, slow);
+    program.store(3, 3);
+    program.dsb();
+    program.load(5, 3);
+    program.exit(5);
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "1"}});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    memory.writesLate = true;
+    AttachedDebugger debugger(machine);
+    memory.wait = [&, isFirst = true]() mutable {
+        if (std::exchange(isFirst, false))
+            debugger.writeMemory(guestSpace, slow, &changed, sizeof changed);
+    };
+    EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(changed));
 }
 
 // The instruction has already been read, while the core waits for the rest of its page.
