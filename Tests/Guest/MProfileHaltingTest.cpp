@@ -325,6 +325,44 @@ TEST(MProfileHalting, HoldsTheTimer)
     }
 }
 
+// An NMI's handler returns without a frame to that of a HardFault. The debugger halts the core before or after it has locked up, and has it go on
+// elsewhere.
+TEST(MProfileHalting, LeadsACoreOutOfALockupThatComesDuringTheRequest)
+{
+    constexpr unsigned nmi = 2, hardFault = 3, mainStack = 8;
+    constexpr std::uint32_t noMemory = 0x60000000, pendsNmi = 1u << 31, elsewhere = 0x700;
+    for (const char *const model : models)
+        for (const bool isAhead : {false, true}) {
+            MProfileProgram program;
+            program.handler(hardFault, 0x500, [&] { program.code({0xE7FE}); }); // b to itself
+            program.handler(nmi, 0x600, [&] {
+                program.mov(0, noMemory);
+                program.msr(mainStack, 0);
+                program.returnToCaller();
+            });
+            program.code({0xDE00}); // udf
+            program.at(elsewhere);
+            program.count(variable);
+            program.code({0xE7FE});
+            DebuggedMachine debugged(program, model);
+            const host::TraceListener returns(*debugged.machine.getCore().getTraceRegistry().FindTraceSource("EXCEPTION_RETURN_PREBRANCH"), [&](const host::TraceEvent &) {
+                if (isAhead)
+                    debugged.write(haltingControl, key | enable | halt);
+            });
+            debugged.write(0xED04, pendsNmi);
+            debugged.machine.run(1000);
+            if (!isAhead) {
+                EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isLockedUp) << model;
+                debugged.control(halt);
+            }
+            EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isHalted) << model << isAhead;
+            EXPECT_GE(debugged.readRegister(15), 0xE0000000) << model << isAhead;
+            debugged.writeRegister(15, elsewhere);
+            debugged.control(0);
+            EXPECT_EQ(debugged.counted(), 1u) << model << isAhead;
+        }
+}
+
 TEST(MProfileHalting, HeedsARequestAsLongAsItIsThere)
 {
     constexpr std::uint32_t causes = 0xED30, external = 16;

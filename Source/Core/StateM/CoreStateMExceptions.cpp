@@ -292,6 +292,8 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    if (debug->isHalted()) // a debugger has asked for that during the instruction: the core locks up when it goes on from here
+        return;
     if (std::exchange(lockedUp, true))
         return;
     traces->fire(CoreTrace::LockupEntry, pc);
