@@ -336,7 +336,7 @@ qx::Tx_Result Cache::write(Request &request)
 qx::Tx_Result Cache::takeWriteBack(Request &request)
 {
     Line *line = lookUp(request);
-    const bool isWhole = request.size == configuration.geometry.lineLength;
+    const bool isNew = !line, isWhole = request.size == configuration.geometry.lineLength;
     if (line) {
         countAccess(true, traces.writeHit, request);
         if (line->isDirty || line->isUnique) {
@@ -351,10 +351,11 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
             return passOn<qx::AccessWrite>(request);
         line = &makeRoom(request);
         install(*line, request, false, false);
-        trace(traces.lineWritten, line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());
     }
     charge(request, false);
     copyBytes(dataAt(*line, request), request.data, request.size);
+    if (isNew) // not before: tools may read the line now
+        trace(traces.lineWritten, line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());
     setDirty(*line, true);
     traceWrite(*line, request.kind, request.address);
     request.response |= ACE::IsShared;

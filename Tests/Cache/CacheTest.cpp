@@ -354,6 +354,19 @@ TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
     }
 }
 
+// The line comes from a cache above, which gives it up.
+TEST_F(SharedCacheTest, ShowsAWrittenLineToToolsThatHearOfIt)
+{
+    cores[0]->write32(0x2000, 7);
+    std::uint32_t value = 0;
+    const kq::TraceListener listener(*shared.getTraces().FindTraceSource("ALLOC_WRITE"), [&](const kq::TraceEvent &) {
+        cores[1]->attributes.attributes |= Attributes::Debug;
+        cores[1]->access<qx::AccessRead>(0x2000, &value, 2);
+    });
+    caches[0]->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    EXPECT_EQ(value, 7u);
+}
+
 // A trace tool resets the cache when it hears of a new line, so that the line is gone as soon as it has been read.
 TEST_F(CacheTest, GrantsNoLineThatAResetTakes)
 {
