@@ -332,11 +332,12 @@ int exitCodeWithTools(const Model &model, unsigned seed)
     machine.write(0, model.image.data(), model.image.size());
     Tools tools(machine, model, isLoadWanted);
     if (model.waits) {
-        // On average shorter than the time between two interrupts: exclusive accesses would fail for ever.
+        // On average, even the 8 accesses for a cache line take less than the time between two interrupts. Otherwise exclusive accesses could fail
+        // for ever.
         const unsigned share = random.below(2) ? 1 : 100;
         memory.wait = [&, share, moments = Random(random)]() mutable {
             if (!isLoadWanted && moments.below(share) == 0)
-                memory.advance(moments.below(share * 200'000));
+                memory.advance(moments.below(share * 50'000));
         };
         std::vector<std::uint64_t> slow = model.data;
         if (random.below(2))
