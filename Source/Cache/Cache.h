@@ -507,7 +507,7 @@ private:
     ReservedWays reservedWays; // null without such a region
     Domain domain;
     std::unique_ptr<std::uint8_t[]> snooped; // a buffer for a line from a cache above
-    std::optional<SpaceAddress> snoopedLine; // the line there, while it is being written below
+    std::optional<SpaceAddress> snoopedLine; // the line there, while it is on its way to this cache or below
 };
 
 }

@@ -412,8 +412,11 @@ void Cache::unifyLine(const Request &request)
     attributes.attributes = (attributes.attributes | Attributes::InnerMask | Attributes::OuterMask) & ~std::uint32_t{Attributes::CacheMaintenance};
     const std::uint32_t size = configuration.geometry.lineLength;
     Request line{request.port, Kind::WriteBack, attributeSets.keep(attributes), request.address.alignedTo(size), snooped.get(), size};
-    if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty)
-        takeWriteBack(line);
+    if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty) {
+        snoopedLine = line.address;
+        takeWriteBack(line); // may first have to write another line to memory
+        snoopedLine.reset();
+    }
     Line *const unified = lines.find(line.address);
     // They go on to memory if cores may read code past this cache: they have done so, or the outer memory types decide, which aren't known
     // here.

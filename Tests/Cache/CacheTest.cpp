@@ -367,6 +367,29 @@ TEST_F(SharedCacheTest, ShowsAWrittenLineToToolsThatHearOfIt)
     EXPECT_EQ(value, 7u);
 }
 
+// Cleaning a line for instructions brings it to the shared cache, which first has to give up another line.
+TEST_F(SharedCacheTest, LetsDebuggersChangeALineThatIsBeingCleanedForInstructions)
+{
+    constexpr std::uint64_t cleaned = 0x2000, others[] = {0x1000, 0x1200}; // in the same set
+    constexpr cache::Cache::Maintenance toShared{.cleans = true, .invalidates = true};
+    for (const std::uint64_t other : others)
+        cores[0]->write32(other, 1);
+    caches[0]->maintainAll(toShared, cache::Cache::everySpace);
+    cores[0]->write32(cleaned, 7);
+    unsigned evictions = 0;
+    const kq::TraceListener listener(*shared.getTraces().FindTraceSource("EVICTION"), [&](const kq::TraceEvent &) {
+        ++evictions;
+        cores[2]->attributes.attributes |= Attributes::Debug;
+        cores[2]->write32(cleaned, 42);
+    });
+    cores[1]->attributes.attributes = cache::Cache::unificationType | Attributes::InnerShareable | Attributes::CacheMaintenance;
+    cores[1]->record.requestKind = qx::TransactionKind::CleanShared;
+    EXPECT_EQ(cores[1]->access<qx::AccessRead>(cleaned, nullptr, qx::TransactionRecord::noData), qx::Tx_Result::Ok);
+    EXPECT_EQ(evictions, 1u);
+    caches[0]->maintainAll(toShared, cache::Cache::everySpace);
+    EXPECT_EQ(cores[0]->read32(cleaned), 42u);
+}
+
 // A trace tool resets the cache when it hears of a new line, so that the line is gone as soon as it has been read.
 TEST_F(CacheTest, GrantsNoLineThatAResetTakes)
 {
