@@ -20,6 +20,10 @@ public:
         std::memcpy(&data[offset], bytes, count);
         forWords(offset, count, [this](std::uint32_t word, std::uint64_t bits) { waiting[word] |= bits; });
     }
+    void remove(std::uint32_t offset, std::uint32_t count)
+    {
+        forWords(offset, count, [this](std::uint32_t word, std::uint64_t bits) { waiting[word] &= ~bits; });
+    }
     bool hasAll(std::uint32_t offset, std::uint32_t size) const
     {
         std::uint64_t missing = 0;

@@ -167,28 +167,32 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
             tagsRead.fire(address, (spaceOf(attributes) & 1) != 0, kq::TraceBytes{&record.pageTags[address % pageSize / lineSize], 1}, spaceOf(attributes));
         return result;
     }
-    if (waits && !isDebug && !record.wantsTags && !record.onlyWatches && record.length() && found->second.stores.hasAll(address % pageSize, static_cast<std::uint32_t>(record.length()))) {
+    const std::uint32_t first = address % pageSize, length = static_cast<std::uint32_t>(record.length());
+    if (waits && !isDebug && !record.wantsTags && !record.onlyWatches && length && found->second.stores.hasAll(first, length)) {
         traceHit(true, address, attributes, false);
-        overlay(address, record, found->second.stores);
+        std::memcpy(record.data, &found->second.stores.data[first], length);
         return answer(record);
     }
+    // The core reads its stores as they are now. Before memory answers, they may arrive there, and others may write over them.
+    std::vector<std::pair<std::uint32_t, std::uint8_t>> stored;
+    const auto note = [&](const WaitingStores &stores) {
+        for (std::uint32_t offset = stores.findNext(first); offset < first + length; offset = stores.findNext(offset + 1))
+            stored.emplace_back(offset - first, stores.data[offset]);
+    };
+    for (const auto &page : pagesOnTheirWay)
+        if (page.key() == key)
+            note(page.mapped().stores);
+    if (waits)
+        note(found->second.stores);
     const Tx_Result result = next.forward(address, record, record.onlyWatches); // a master that watches for others' stores may watch memory itself
     if (!record.count || result != Tx_Result::Ok)
         return result;
-    const auto left = pages.find(key);
-    if ((waits && left == pages.end()) || (isLeaving && !isOnItsWay(key))) { // the waiting stores were written meanwhile, perhaps after the read
-        record.index = 0;
-        return interceptRead(address, record, next);
-    }
     if (!isDebug)
         traceFetch(address, record, attributes);
-    for (const auto &page : pagesOnTheirWay)
-        if (page.key() == key)
-            overlay(address, record, page.mapped().stores);
-    if (left != pages.end()) {
+    if (waits)
         traceHit(true, address, attributes, false);
-        overlay(address, record, left->second.stores);
-    }
+    for (const auto &[offset, value] : stored)
+        record.data[offset] = value;
     if (isDebug)
         forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &read) { read = waiting; });
     return result;
@@ -287,13 +291,6 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
     traceLines(true, address, length, attributes, page);
     page.stores.put(address % pageSize, record.data, static_cast<std::uint32_t>(length));
     traceLines(false, address, length, attributes, page);
-}
-
-void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores)
-{
-    const std::uint64_t first = address % pageSize, end = first + record.length();
-    for (std::uint64_t offset = stores.findNext(first); offset < end; offset = stores.findNext(offset + 1))
-        record.data[offset - first] = stores.data[offset];
 }
 
 // Visits each byte that a waiting store to a device and the access have in common, those of the oldest store first.
@@ -442,6 +439,7 @@ void WriteBuffer::writeStores(std::uint64_t address, Page &page)
         while (size == widest && offset + count * size < pageSize && page.stores.hasAll(offset + count * size, size))
             ++count;
         send(address + offset, &page.stores.data[offset], std::countr_zero(size), count, page.attributes);
+        page.stores.remove(offset, size * count); // the core is to see what others write there from now on
         offset += size * count;
     }
 }

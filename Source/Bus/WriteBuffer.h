@@ -84,7 +84,6 @@ private:
     bool isOnItsWay(const PageKey &key) const;
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
     static Tx_Result answer(TransactionRecord &record);
-    static void overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores);
     class ForCore;
     void writeAll();
     void write(Pages::iterator page);

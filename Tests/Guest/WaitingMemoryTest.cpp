@@ -408,6 +408,60 @@ TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
     }
 }
 
+// The first core stores to two places of a page. The second one writes both to memory, or only the first, and the third one the other. When the first
+// store has arrived, but not the other, the third core writes over it, and says so.
+TEST(WaitingMemory, ShowsACoreWhatOthersWriteOverItsStores)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t ofThird = 0xB00, flag = 0x9000;
+    constexpr std::uint32_t loadAcquire = 0xC8DFFD25; // LDAR X5, [X9]
+    for (const bool areApart : {false, true}) {
+        TranslatedProgram program;
+        program.mov(3, slow);
+        program.mov(4, slow + 0x800);
+        program.mov(9, flag);
+        program.mov(10, 1);
+        part(program);
+        program.store(10, 3);
+        if (areApart)
+            program.countDown(6, 300);
+        program.store(10, 4);
+        const std::uint64_t again = program.here();
+        program.word(loadAcquire);
+        program.branchIfZero(5, again);
+        program.load(5, 3);
+        program.exit(5);
+        program.at(ofOther);
+        program.subtract(1, 1, 10);
+        program.branchUnlessZero(1, ofThird);
+        program.countDown(6, 100);
+        program.word(invalidateTlbs);
+        program.branch(program.here());
+        program.at(ofThird);
+        program.countDown(6, 1000);
+        if (areApart)
+            program.word(invalidateTlbs);
+        program.countDown(6, 10'000);
+        program.mov(10, 2);
+        program.store(10, 3);
+        program.dsb();
+        program.store(10, 9);
+        program.dsb();
+        program.branch(program.here());
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}, {"has_writebuffer", "1"}});
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        machine.setSliceLength(20);
+        memory.wait = [&, accesses = 0]() mutable {
+            ++accesses;
+            if (accesses <= 2)
+                memory.advance(accesses == 2 ? 300'000'000 : areApart ? 5'000'000 : 0);
+        };
+        EXPECT_EQ(machine.run(10'000'000).exitCode, 2) << areApart;
+    }
+}
+
 // A mailbox, whose answer comes from the other core
 TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
 {
