@@ -99,6 +99,10 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
         // Instructions and data have different attributes while a protection unit is off, so they can't share a TLB entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
+        // Regions of protection units need no TLB, so that parameters may be 0, but what is known of them is kept there, too.
+        constexpr std::uint32_t roomForRegions = 128;
+        for (TlbGeometry *const tlb : {&memoryConfiguration.mainTlb, &memoryConfiguration.instructionTlb, &memoryConfiguration.stage2Tlb})
+            tlb->size = std::max(tlb->size, roomForRegions);
         memoryConfiguration.guestsNeedRegionsOfEL2 = !parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))

@@ -9,7 +9,6 @@
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/ProtectionMap.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace vmsa {
@@ -40,13 +39,6 @@ constexpr std::uint32_t flatEntries = 8;
 
 } // namespace
 
-// The size of the TLB. Regions of protection units need none, so that parameters may be 0, but their entries are kept there, too.
-static std::uint32_t mainTlbSize(const CoreMemoryConfiguration &configuration, const CoreFeatures &features)
-{
-    constexpr std::uint32_t roomForRegions = 128;
-    return features.isVersion8R ? std::max(configuration.mainTlb.size, roomForRegions) : configuration.mainTlb.size;
-}
-
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                      std::unique_ptr<DescriptorSource> generator, const CoreFeatures &features)
     : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
@@ -60,7 +52,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , configuration(configuration)
     , caches(caches)
     , generator(std::move(generator))
-    , dataTlb(mainTlbSize(configuration, features), VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
+    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
     , instructionTlb(makeInstructionTlb(configuration.instructionTlb))
     , flatTlb(flatEntries, VMSATLB::Stage1)
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
