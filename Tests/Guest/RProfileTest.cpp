@@ -846,6 +846,70 @@ TEST(RProfile8, HasNothingOutsideRegionsWhateverTheAccess)
     }
 }
 
+namespace {
+
+// Software at EL2 whose first region is all of its memory. It counts faults in X4.
+struct CountingHypervisor : GuestProgram {
+    static constexpr SysRegEncoding sctlr{3, 4, 1, 0, 0}, mair{3, 4, 10, 2, 0}, elr{3, 4, 4, 0, 1}, selector{3, 4, 6, 2, 1}, base{3, 4, 6, 8, 0}, limit{3, 4, 6, 8, 1};
+    static constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, end = 0x100000;
+
+    CountingHypervisor()
+    {
+        set(vbarEL2, vectorsEL2);
+        set(mair, 0xFF);
+        set(base, readWrite);
+        set(limit, (end - 64) | enabled);
+        set(selector, 1);
+        set(sctlr, 0x30C50835);
+        isb();
+        mov(4, 0);
+        branch(vectorsEL3);
+        at(vectorsEL2 + fromSameLevel);
+        addConstant(4, 4, 1);
+        mrs(5, elr);
+        addConstant(5, 5, 4);
+        msr(elr, 5);
+        eret();
+        at(vectorsEL3);
+    }
+};
+
+}
+
+// Where regions overlap, accesses fault.
+TEST(RProfile8, MovesARegionOverAnother)
+{
+    constexpr std::uint64_t page = 0x40000, size = 0x80;
+    CountingHypervisor program;
+    int faults = 0;
+    for (const std::uint64_t guard : {0x200u, 0x240u, 0x400u, 0u, 0x1000u, 0x200u, 0xF80u}) {
+        program.set(CountingHypervisor::base, (page + guard) | CountingHypervisor::readWrite);
+        program.set(CountingHypervisor::limit, (page + guard + size - 64) | CountingHypervisor::enabled);
+        program.isb();
+        for (const std::uint64_t place : {0x0u, 0x1F8u, 0x200u, 0x278u, 0x440u, 0x800u, 0xFF8u, 0x1000u}) {
+            program.mov(6, page + place);
+            program.load(7, 6);
+            program.store(7, 6);
+            faults += place - guard < size ? 2 : 0;
+        }
+    }
+    program.exit(4);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), std::to_string(faults));
+}
+
+TEST(RProfile8, GivesRegionsTheirAttributesAnewWhenTheseChange)
+{
+    constexpr std::uint64_t unaligned = 0x40001, device = 0;
+    CountingHypervisor program;
+    program.mov(6, unaligned);
+    program.load(7, 6);
+    program.set(CountingHypervisor::mair, device);
+    program.isb();
+    program.load(7, 6);
+    program.exit(4);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), "1");
+}
+
 // A hypervisor's guest that reads an address, and exits with 77 if it may. Its own unit has one region, with the program.
 static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRegion, std::uint64_t hypervisorControl, std::uint64_t level = el1)
 {
@@ -1032,13 +1096,16 @@ TEST(RProfile8, SaysOfRegionsWhereTheyLeadAndWhoExecutesThem)
         program.isb();
         program.set(prbar, guest | readWrite | executeNever);
         program.set(prlar, 0xFFFC0 | limit | 1);
-        program.set(vtcr, control);
-        program.set(vstcr, secureControl);
         program.set(hcr, 1u << 31 | 1);
         program.set(sctlrEL2, 0x30C50831 | 1 << 17);
         program.isb();
+        constexpr std::uint32_t translate = 0xD50C7884; // at s12e1r, x4
         program.mov(4, guest);
-        program.word(0xD50C7884); // at s12e1r, x4
+        program.word(translate); // what is known from then on must follow the settings
+        program.set(vtcr, control);
+        program.set(vstcr, secureControl);
+        program.isb();
+        program.word(translate);
         program.isb();
         program.mrs(4, par);
         program.extract(5, 4, 9, 1);

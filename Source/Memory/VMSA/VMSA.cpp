@@ -1112,7 +1112,10 @@ void VMSA::writeRegister(std::uint64_t value, Register reg, std::uint32_t bank)
         value = (registers.tcr & ~ofRegions) | (value & ofRegions);
     const RegimeRegister &row = *std::ranges::find(regimeRegisters, reg, &RegimeRegister::reg);
     const auto change = [&] { registers.*reg = write(registers.*reg, value, configuration.*row.bits[bank]); };
+    const std::uint64_t mair = registers.mair;
     row.effect ? lateRegisters.write(numberOf(row.effect, registers), change) : change();
+    if (registers.protection && registers.mair != mair)
+        protectionChanged(); // regions refer to the attributes there
 }
 
 void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
@@ -1157,6 +1160,7 @@ void VMSA::setVTTBR(std::uint64_t value)
 void VMSA::setVTCR(std::uint64_t value)
 {
     std::uint64_t &vtcr = translator.stage2.context.vtcr;
+    const bool stayed = translator.stage2.context.spaces.nonSecureStays;
     lateRegisters.write(Stage2, [&] {
         vtcr = write(vtcr, value, configuration.vtcrEl2);
         if (features.isVersion8R)
@@ -1164,6 +1168,8 @@ void VMSA::setVTCR(std::uint64_t value)
     });
     if (features.isVersion8R)
         chooseTranslation();
+    if (translator.stage2.context.spaces.nonSecureStays != stayed)
+        protectionChanged(); // accesses to regions go to another address space
 }
 
 void VMSA::setVSTTBR(std::uint64_t value)
@@ -1176,10 +1182,13 @@ void VMSA::setVSTCR(std::uint64_t value)
 {
     constexpr std::uint64_t ofTables = 0x2'6000'C0FF; // T0SZ, SL0, the granule, SW, SA and SL2
     constexpr std::uint64_t ofRegions = 0x40100000; // SA and SC
+    const std::uint64_t before = translator.stage2.context.vstcr;
     lateRegisters.write(Stage2, [&] {
         translator.stage2.context.vstcr = (value & (features.isVersion8R ? ofRegions : ofTables)) | vstcrFixed;
         translator.stage2.context.spaces.vstcrWritten(value);
     });
+    if (features.isVersion8R && translator.stage2.context.vstcr != before)
+        protectionChanged(); // likewise
 }
 
 // --- TLB maintenance
