@@ -910,6 +910,40 @@ TEST(RProfile8, GivesRegionsTheirAttributesAnewWhenTheseChange)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), "1");
 }
 
+TEST(RProfile8, ExecutesCodeOnlyWhileItsRegionHasIt)
+{
+    using Program = CountingHypervisor;
+    constexpr std::uint64_t code = Program::end, executeNever = 2, last = code + 0xFC0;
+    constexpr const char *runs = "0", *fetchFault = "33";
+    const struct {
+        const char *what;
+        SysRegEncoding reg;
+        std::uint64_t value;
+        const char *outcome;
+    } cases[] = {
+        {"a region that grows", Program::limit, (last + 0x1000) | Program::enabled, runs},
+        {"one without code", Program::base, code | Program::readWrite | executeNever, fetchFault},
+        {"one that is switched off", Program::limit, last, fetchFault},
+        {"one that ends earlier in the page", Program::limit, code | Program::enabled, fetchFault},
+        {"one that begins later in the page", Program::base, (code + 0x800) | Program::readWrite, fetchFault},
+    };
+    for (const auto &[what, reg, value, outcome] : cases) {
+        Program program;
+        program.exitWith(vectorsEL2 + fromSameLevel, esrEL2, 26, 6);
+        program.set(Program::base, code | Program::readWrite);
+        program.set(Program::limit, last | Program::enabled);
+        program.isb();
+        program.branch(code + 0x100);
+        program.at(code + 0x100);
+        program.countDown(3, 10);
+        program.set(reg, value);
+        program.isb();
+        program.mov(4, 0);
+        program.exit(4);
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), outcome) << what;
+    }
+}
+
 // A hypervisor's guest that reads an address, and exits with 77 if it may. Its own unit has one region, with the program.
 static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRegion, std::uint64_t hypervisorControl, std::uint64_t level = el1)
 {

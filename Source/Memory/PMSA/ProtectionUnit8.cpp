@@ -68,22 +68,19 @@ std::uint64_t ProtectionUnit8::readEnables() const
 void ProtectionUnit8::writeEnables(std::uint64_t value)
 {
     for (std::uint32_t region = 0; region < regionCount; ++region)
-        regions[region].limit = (regions[region].limit & ~std::uint64_t{1}) | (value >> region & 1);
-    changed();
+        write(&Region::limit, (regions[region].limit & ~std::uint64_t{1}) | (value >> region & 1), region);
 }
 
 void ProtectionUnit8::write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region)
 {
     if (region >= regionCount || regions[region].*field == value)
         return;
+    const Region before = regions[region];
     regions[region].*field = value;
-    changed();
-}
-
-void ProtectionUnit8::changed()
-{
     isChecked = false;
-    onChange();
+    for (const Region &version : {before, regions[region]})
+        if (version.isEnabled() && hasRegions())
+            onChange(version.first(), version.last());
 }
 
 std::uint32_t ProtectionUnit8::readBase32(std::uint32_t region) const
@@ -110,6 +107,16 @@ bool ProtectionUnit8::hasRegions() const
     return hasBit(getControl(), enable) && !ignoresRegions;
 }
 
+void ProtectionUnit8::reportEmptyRegions() const
+{
+    if (isChecked || !hasRegions())
+        return;
+    isChecked = true;
+    for (const Region &region : regions)
+        if (region.isEnabled() && region.isEmpty())
+            onEmptyRegion(static_cast<std::uint32_t>(&region - regions.data()), region.first(), region.last());
+}
+
 ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData) const
 {
     constexpr unsigned partOfDefaultMap = 29;
@@ -119,22 +126,17 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
     const std::uint64_t control = getControl();
     area.isBackground = hasBit(control, defaultMapForPrivileged);
     if (hasRegions()) {
+        reportEmptyRegions();
         const Region *found = nullptr;
         bool overlaps = false;
         for (const Region &region : regions) {
-            if (!region.isEnabled())
+            if (!region.isEnabled() || region.isEmpty())
                 continue;
-            if (region.first() > region.last()) {
-                if (!isChecked)
-                    onEmptyRegion(static_cast<std::uint32_t>(&region - regions.data()), region.first(), region.last());
-                continue;
-            }
             block.endAt(region.first());
             block.endAt(region.last() + 1);
             if (region.contains(address))
                 overlaps = std::exchange(found, &region) != nullptr;
         }
-        isChecked = true;
         area.isBackground = !found && hasBit(control, defaultMapForPrivileged);
         if (found && !overlaps) {
             area = describe(*found);

@@ -30,10 +30,12 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // Called when answers of the unit may have changed
-    std::function<void()> onChange;
-    // Called for each enabled region that ends before it begins, once after each change.
+    // Called when the attributes or permissions of these addresses may have changed
+    std::function<void(std::uint64_t first, std::uint64_t last)> onChange;
+    // Called for each enabled region that ends before it begins, once after each change: by reportEmptyRegions(), or when the unit is next
+    // asked for an address.
     std::function<void(std::uint32_t region, std::uint64_t first, std::uint64_t last)> onEmptyRegion;
+    void reportEmptyRegions() const;
 
     std::uint32_t getRegionCount() const { return regionCount; }
     std::uint32_t readSelection() const { return selection; } // PRSELR
@@ -58,12 +60,12 @@ private:
         std::uint64_t base = 0, limit = 0;
 
         bool isEnabled() const { return limit & 1; }
+        bool isEmpty() const { return first() > last(); }
         std::uint64_t first() const { return base & ~std::uint64_t{63}; }
         std::uint64_t last() const { return limit | 63; }
         bool contains(std::uint64_t address) const { return isEnabled() && address >= first() && address <= last(); }
     };
     void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
-    void changed();
     std::uint64_t getControl() const; // the bits of SCTLR_ELx that matter here
     Area describe(const Region &region) const;
     Area defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const;

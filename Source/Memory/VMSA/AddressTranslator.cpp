@@ -573,10 +573,15 @@ void AddressTranslator::invalidateAll()
 
 void AddressTranslator::forgetRange(std::uint64_t first, std::uint64_t last)
 {
+    // Whole pages: if no region ends within a page any more, its other parts join these again.
+    constexpr std::uint64_t inPage = 0xFFF;
+    first &= ~inPage;
+    last |= inPage;
     forEachEntry([=](TLBEntry &entry) {
         if (entry.vaBase <= last && (entry.vaBase | entry.vaMask) >= first)
             entry.release();
     });
+    stage2.invalidate({.regime = {}, .match = TLBInvalidateRequest::OutputAddress, .first = first, .last = last}, true);
 }
 
 void AddressTranslator::poweredOn()

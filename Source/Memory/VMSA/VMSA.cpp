@@ -94,16 +94,16 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     translator.el1.isBeforeVersion7 = translator.el3.isBeforeVersion7 = features.isBeforeVersion7();
     if (configuration.hasProtectionUnit) {
         protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
-        protectionUnit->onChange = [this](std::uint64_t first, std::uint64_t last) {
-            lateRegisters.write(Protection, [&] { changedProtection = {changedProtection.isOther, std::min(first, changedProtection.first), std::max(last, changedProtection.last)}; });
-        };
+        protectionUnit->onChange = [this](std::uint64_t first, std::uint64_t last) { protectionChanged(first, last); };
         translator.el3.protection = protectionUnit.get();
     }
     if (features.isVersion8R) {
         vmsa::TranslationRegisters *const registers[] = {&translator.el1, &translator.el2};
         for (unsigned index = 0; index < 2; ++index) {
             unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(index == 1, configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap);
-            unitsOfLevels[index]->onChange = [this] { protectionChanged(); };
+            unitsOfLevels[index]->onChange = [this](std::uint64_t first, std::uint64_t last) {
+                hasTablesAtEL1() ? protectionChanged() : protectionChanged(first, last); // a guest with tables has other addresses for its memory
+            };
             unitsOfLevels[index]->onEmptyRegion = [this, stage = index + 1](std::uint32_t region, std::uint64_t first, std::uint64_t last) {
                 protectionTrace->emptyRegion.fire(stage, region, first, last);
             };
@@ -1020,10 +1020,15 @@ void VMSA::defineLateWrites()
         lateRegisters.define(TranslatedAddress + bank, [this, bank] { par[bank] = translated[bank]; }, translated[bank]);
     lateRegisters.define(Protection, [this] {
         const auto changed = std::exchange(changedProtection, {});
-        if (!changed.isOther)
-            return translator.forgetRange(changed.first, changed.last);
-        translator.invalidateAll();
-        contextChanged();
+        if (changed.isOther) {
+            translator.invalidateAll();
+            contextChanged();
+        } else {
+            translator.forgetRange(changed.first, changed.last);
+        }
+        for (const auto &unit : unitsOfLevels)
+            if (unit)
+                unit->reportEmptyRegions();
     }, changedProtection.isOther, changedProtection.first, changedProtection.last);
     if (translator.granules)
         lateRegisters.define(Granules, [this] {
@@ -1073,6 +1078,11 @@ void VMSA::contextChanged()
 void VMSA::protectionChanged()
 {
     lateRegisters.write(Protection, [&] { changedProtection.isOther = true; });
+}
+
+void VMSA::protectionChanged(std::uint64_t first, std::uint64_t last)
+{
+    lateRegisters.write(Protection, [&] { changedProtection = {changedProtection.isOther, std::min(first, changedProtection.first), std::max(last, changedProtection.last)}; });
 }
 
 // Selects whether EL1 uses tables or its protection unit. The protection unit of EL2 checks accesses in both cases.
