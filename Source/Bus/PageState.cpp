@@ -257,8 +257,9 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     const bool isPlain = mayGoDirectly(entry, flags);
-    if (buffered.stores && count == 0)
-        return PageAccessOk; // the write buffer shows all that may be accessed directly
+    const auto isOpenInPart = [&] { return isDirectInParts() && partialPage->hostPages[(address & 0xfff) >> PartialPage::log2PartSize]; };
+    if (count == 0 && (buffered.stores || isOpenInPart()))
+        return PageAccessOk; // nothing is left to find out: the write buffer shows what is direct, or the part is open already
     if (lender && count != 0 && mayBorrow(flags)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
@@ -726,6 +727,8 @@ void PageState<A, Access>::reviewExclusives()
 template <class A, class Access>
 void PageState<A, Access>::reviewExclusivesInParts(A address)
 {
+    if (!lender)
+        access(address, nullptr, 0, 0, AccessFlags::nonFaulting); // opens the part, in case that no plain access has done so
     entry.allowsExclusives = std::all_of(records, records + recordCount(), [this](const Record &record) { return !record.channel || isUnmonitored(record); });
     const Record &record = records[0]; // a page with a lender has only one
     std::uint64_t ticks = 0;

@@ -944,6 +944,52 @@ TEST(RProfile8, ExecutesCodeOnlyWhileItsRegionHasIt)
     }
 }
 
+TEST(RProfile8, LosesReservationsInSmallRegionsToStoresOfOthers)
+{
+    using Program = CountingHypervisor;
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint64_t word = Program::end + 0x28, innerShareable = 3 << 4, turn = 0x30000, second = 0x4000;
+    constexpr std::uint32_t loadExclusive = 0xC85F7D25, storeExclusive = 0xC8067D25; // ldxr x5, [x9]; stxr w6, x5, [x9]
+    for (const int before : {0, 3}) { // how often the first core has updated the word
+        Program program;
+        program.set(Program::base, Program::end | Program::readWrite | innerShareable);
+        program.set(Program::limit, Program::end | Program::enabled);
+        program.isb();
+        const auto awaitTurn = [&](std::uint64_t number) {
+            program.mov(8, number);
+            const std::uint64_t again = program.here();
+            program.load(7, 10);
+            program.subtract(7, 7, 8);
+            program.branchUnlessZero(7, again);
+        };
+        const auto giveTurn = [&](std::uint64_t number) {
+            program.mov(8, number);
+            program.store(8, 10);
+        };
+        program.mov(9, word);
+        program.mov(10, turn);
+        program.mrs(5, mpidr);
+        program.extract(5, 5, 0, 16);
+        program.branchUnlessZero(5, second);
+        for (int i = 0; i < before; ++i) {
+            program.word(loadExclusive);
+            program.word(storeExclusive);
+        }
+        program.word(loadExclusive);
+        giveTurn(1);
+        awaitTurn(2);
+        program.word(storeExclusive);
+        program.exit(6);
+        program.at(second);
+        awaitTurn(1);
+        program.store(8, 9);
+        program.store(31, 9);
+        giveTurn(2);
+        program.branch(program.here());
+        EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}}, "QOR_Pravo-Obrin"), "1") << before;
+    }
+}
+
 // A hypervisor's guest that reads an address, and exits with 77 if it may. Its own unit has one region, with the program.
 static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRegion, std::uint64_t hypervisorControl, std::uint64_t level = el1)
 {
