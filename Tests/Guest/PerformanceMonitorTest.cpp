@@ -351,6 +351,33 @@ TEST(PerformanceMonitor, InterruptsInTimeWhateverTheCoresClockIs)
     }
 }
 
+// Profilers begin with a period of one event, which may be rare: until it comes, turns are as long as ever.
+TEST(PerformanceMonitor, WaitsForARareEventWithoutEndingTurns)
+{
+    ASSUMES(usual::turns);
+    constexpr std::uint64_t exceptions = 0x09, rounds = 50'000;
+    std::uint64_t turns[2] = {};
+    for (const bool isAwaited : {false, true}) {
+        LeveledProgram program;
+        program.set(eventType(0), exceptions);
+        program.set(eventCount(0), 0xFFFFFFFF);
+        program.set(pmintenset, isAwaited);
+        program.set(pmcntenset, 1);
+        program.set(pmcr, 1);
+        program.countDown(3, rounds);
+        program.svc(0);
+        program.at(vectorsEL1 + fromSameLevel);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        const FirstOverflow overflow(machine);
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("PERIODIC"), [&](const host::TraceEvent &) { ++turns[isAwaited]; });
+        machine.run(3 * rounds);
+        EXPECT_NEAR(static_cast<double>(overflow.instructions), isAwaited ? 2 * rounds : 0, 100);
+    }
+    EXPECT_LE(turns[true], turns[false] + 3);
+}
+
 TEST(PerformanceMonitor, InterruptsInTimeWhateverInstructionsTake)
 {
     ASSUMES(usual::speed);

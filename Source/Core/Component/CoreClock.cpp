@@ -126,6 +126,11 @@ std::int64_t CoreClock::ticksForCycles(double count) const
     return frequency == 0 ? 0 : nearest(count / frequency / secondsPerTick);
 }
 
+std::uint64_t CoreClock::cyclesIn(std::uint64_t ticks) const
+{
+    return static_cast<std::uint64_t>(static_cast<double>(ticks) * frequency * secondsPerTick);
+}
+
 std::int64_t CoreClock::ticksForInstructions(std::uint64_t count) const
 {
     return nearest(static_cast<double>(count) * ticksPerInstruction);

@@ -56,6 +56,7 @@ public:
     std::int32_t getCpiMul() const { return isAnnotated ? cpiMul : 1; }
     std::int32_t getCpiDiv() const { return isAnnotated ? cpiDiv : 1; }
     std::int64_t ticksForCycles(double count) const;
+    std::uint64_t cyclesIn(std::uint64_t ticks) const; // whole ones
     std::int64_t ticksForInstructions(std::uint64_t count) const;
     std::int64_t instructionsIn(std::uint64_t ticks) const;
     std::int64_t costOf(std::uint64_t instructions) const;

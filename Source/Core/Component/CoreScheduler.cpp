@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Component/InstructionAllowance.h"
+#include "Core/Component/OverflowWaiter.h"
 #include "Core/Component/TimingModels.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/InstructionSampler.h"
@@ -412,6 +413,8 @@ std::int64_t CoreScheduler::consumeInstructions(std::uint32_t count)
 std::int64_t CoreScheduler::checkTurn()
 {
     turn.passLooks();
+    if (overflowWaiter && turn.at(Turn::ByMonitor) <= turn.position())
+        overflowWaiter->overflowIsPossible();
     if (turn.isOver())
         finishTurn();
     lookAtTime();
@@ -524,7 +527,7 @@ std::uint64_t CoreScheduler::endTurnAfterInstructions(std::uint64_t instructions
 {
     overflowAt = instructions ? state->instructionCount + instructions : 0;
     markOverflow();
-    return clock.leastCyclesFor(instructions);
+    return instructions ? clock.cyclesIn(timeRun() + timeLeftToReach()) + clock.leastCyclesFor(instructions) : 0;
 }
 
 void CoreScheduler::markOverflow()
@@ -907,7 +910,8 @@ void CoreScheduler::waitWhileClockStopped()
     }
     state->setRunState(getEffectiveRunState());
     savedRunState = CoreRunState::Unknown;
-    onWakeUp();
+    if (overflowWaiter)
+        overflowWaiter->coreWokeUp();
 }
 
 void CoreScheduler::sleepUntilWoken()
@@ -922,7 +926,8 @@ void CoreScheduler::sleepUntilWoken()
     waiting = false;
     lookAtTime();
     lookAtAllowance();
-    onWakeUp();
+    if (overflowWaiter)
+        overflowWaiter->coreWokeUp();
 }
 
 void CoreScheduler::wakeUp()

@@ -12,6 +12,7 @@ enum class CoreRunState : std::uint32_t;
 class Core;
 class TimingModels;
 class CoreState;
+class OverflowWaiter;
 struct InstructionAllowance;
 
 // Why a core synchronises with the platform; the values of the SYNC trace's reason field.
@@ -65,7 +66,6 @@ public:
     void sleepUntilWoken();
     void wakeUp();
     bool isAsleep() const { return waiting; } // also while the clock stands still
-    std::function<void()> onWakeUp = [] {};   // called when the core goes on after that
     // The core's run state; while a stopped clock has halted it, the state from before. Checkpoints save this one.
     CoreRunState getEffectiveRunState() const;
     void setEffectiveRunState(CoreRunState state);
@@ -120,9 +120,10 @@ public:
     void endTurnAfter(std::uint64_t time, Turn::Mark unit = Turn::ByTimer);
     // The same, but the time counts from the host's current time, not from that of the core, which may be ahead.
     void endTurnWhenHostHasWaited(std::uint64_t time, Turn::Mark unit);
-    // The same after that many instructions, when a performance counter may overflow; 0 for never. Returns the least number of cycles that
-    // they take.
+    // The same after that many instructions, when a performance counter may overflow; 0 for never. If none has overflowed by then, the monitors
+    // put this end off. Returns the least number of cycles until then, from the host's current time.
     std::uint64_t endTurnAfterInstructions(std::uint64_t instructions);
+    void setOverflowWaiter(OverflowWaiter &monitors) { overflowWaiter = &monitors; }
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the scheduler itself calls the timer when its time has come, at the end of a turn.
     bool servesTimer() const { return !annotatesTime() && thread && !waiting; }
@@ -230,6 +231,7 @@ private:
     Core &core;
     CoreState *state = nullptr;
     TimedUnit *timer = nullptr;
+    OverflowWaiter *overflowWaiter = nullptr; // null on cores without performance monitors
 
     const TimingModels *timingModels = nullptr;
 

@@ -17,7 +17,7 @@ public:
         ByPeripheral,
         ByFaultInjection,
         Granted,       // where the quantum that the host grants ends,
-        ByMonitor,     // after a number of instructions,
+        ByMonitor,     // where a performance counter has overflowed,
         ByInstruction, // or before an instruction that waits for the platform.
         // At these marks, the scheduler only checks what is due, and the turn continues.
         Sample,

@@ -113,10 +113,7 @@ PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string
 void PerformanceMonitors::connect(kq::ClockSignal &)
 {
     kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
-    core.scheduler->onWakeUp = [this] {
-        if (!overflowTimer.isSet())
-            setTimer();
-    };
+    core.scheduler->setOverflowWaiter(*this);
 }
 
 // The values and overflows of event counters survive a reset.
@@ -514,6 +511,21 @@ std::uint64_t PerformanceMonitors::instructionsToOverflow() const
 bool PerformanceMonitors::isOverflowDue() const
 {
     return core.instructionCount >= overflowDue;
+}
+
+void PerformanceMonitors::overflowIsPossible()
+{
+    for (std::uint32_t index = 0; index < counters.size(); ++index)
+        if (counters[index].isCounting && isAwaited(index) && countOverflows(index, unseenEvents(index)))
+            return; // the turn ends, so that the timer finds the overflow at its time
+    advance();
+    waitForOverflow();
+}
+
+void PerformanceMonitors::coreWokeUp()
+{
+    if (!overflowTimer.isSet())
+        setTimer();
 }
 
 // While the core sleeps, it only counts events of other threads and, with timing annotation, cycles. If there are neither, the timer is set

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Component/OverflowWaiter.h"
 #include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Framework/Bits.h"
@@ -23,7 +24,7 @@ struct PerformanceEvent;
 // core counts anyway (EventCounts), so that counting costs next to nothing while instructions run.
 //
 // A hypervisor can reserve the last event counters for itself. Software below it only sees the others.
-class PerformanceMonitors final : public CoreUnit {
+class PerformanceMonitors final : public CoreUnit, OverflowWaiter {
 public:
     static constexpr std::uint32_t maxEventCounters = 31;
 
@@ -169,6 +170,8 @@ private:
     std::uint64_t instructionsToOverflow() const;
     std::uint64_t waitForOverflow();
     void setTimer();
+    void overflowIsPossible() override;
+    void coreWokeUp() override;
     std::uint64_t onTimer();
 
     CoreStateRuvel &core;

@@ -113,10 +113,7 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
 void PerformanceUnitM::connectClock()
 {
     kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
-    core.scheduler->onWakeUp = [this] {
-        if (!overflowTimer.isSet())
-            setTimer();
-    };
+    core.scheduler->setOverflowWaiter(*this);
 }
 
 void PerformanceUnitM::reset()
@@ -290,22 +287,39 @@ void PerformanceUnitM::setTimer()
         overflowTimer.cancel();
 }
 
+// Whether the event is counted by memories or comparators themselves.
+bool PerformanceUnitM::isCountedElsewhere(const PerformanceEvent &event) const
+{
+    return isMatch(event) || memoryOf(event);
+}
+
+// How many events are left until a counter has an effect; 0 if it can have none.
+std::uint64_t PerformanceUnitM::eventsLeft(std::uint32_t index) const
+{
+    const Counter &counter = counters[index];
+    if (!counter.isCounting || !counter.event)
+        return 0;
+    const bool isTraced = control & TraceOnOverflow && index < 8, isAwaited = hasBit(interrupts, index) || core.traces->isActive(CoreTrace::PmuCounterOverflow) || (control & FreezeOnOverflow && index != cycles)
+        || (index % 2 == 0 && counters[index + 1].type == chain && hasBit(interrupts, index + 1));
+    if (!(isTraced || isAwaited) || !(counter.event->plus || isCountedElsewhere(*counter.event)))
+        return 0;
+    const std::uint64_t size = isTraced ? 256 : index == cycles ? std::uint64_t{1} << 32 : 1 << 16;
+    return size - counter.value % size;
+}
+
 // After how many instructions, at the least, a counter can have an effect; 0 if none can.
 std::uint64_t PerformanceUnitM::instructionsToLook() const
 {
     std::uint64_t next = 0;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
-        const Counter &counter = counters[index];
-        const bool isTraced = control & TraceOnOverflow && index < 8, isAwaited = hasBit(interrupts, index) || core.traces->isActive(CoreTrace::PmuCounterOverflow) || (control & FreezeOnOverflow && index != cycles)
-            || (index % 2 == 0 && counters[index + 1].type == chain && hasBit(interrupts, index + 1));
-        const bool isCountedElsewhere = counter.event && (isMatch(*counter.event) || memoryOf(*counter.event));
-        if (!counter.isCounting || !counter.event || !(counter.event->plus || isCountedElsewhere) || !(isTraced || isAwaited))
+        const std::uint64_t left = eventsLeft(index);
+        if (!left)
             continue;
-        const std::uint64_t size = isTraced ? 256 : index == cycles ? std::uint64_t{1} << 32 : 1 << 16, left = size - counter.value % size;
         // How many of the events one instruction can cause. Memories and comparators may count rarely: turns don't become very short for them.
         constexpr std::uint64_t mostElsewhere = 16, shortestElsewhere = 100;
-        const std::uint64_t most = isCountedElsewhere ? mostElsewhere : sizeOf(counter.event->plus);
-        const std::uint64_t instructions = std::max((left + most - 1) / most, isCountedElsewhere ? shortestElsewhere : 1);
+        const bool isElsewhere = isCountedElsewhere(*counters[index].event);
+        const std::uint64_t most = isElsewhere ? mostElsewhere : sizeOf(counters[index].event->plus);
+        const std::uint64_t instructions = std::max((left + most - 1) / most, isElsewhere ? shortestElsewhere : 1);
         next = next ? std::min(next, instructions) : instructions;
     }
     return next;
@@ -318,6 +332,20 @@ std::uint64_t PerformanceUnitM::onTimer()
     const bool goesOn = std::ranges::any_of(counters, [this](const Counter &counter) { return counter.isCounting && counter.event && memoryOf(*counter.event); });
     const std::uint64_t delay = waitForOverflow();
     return core.scheduler->isAsleep() && !goesOn ? 0 : delay;
+}
+
+void PerformanceUnitM::overflowIsPossible()
+{
+    for (std::uint32_t index = 0; index < counters.size(); ++index)
+        if (const std::uint64_t left = eventsLeft(index); left && happened(counters[index]) >= counters[index].seen + left)
+            return; // the turn ends, so that the timer finds this at its time
+    waitForOverflow();
+}
+
+void PerformanceUnitM::coreWokeUp()
+{
+    if (!overflowTimer.isSet())
+        setTimer();
 }
 
 // Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.

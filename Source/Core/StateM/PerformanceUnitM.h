@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/RegisterFrame.h"
+#include "Core/Component/OverflowWaiter.h"
 #include "Core/State/EventCounts.h"
 #include "Framework/ClockTimer.h"
 
@@ -15,7 +16,7 @@ struct PerformanceEvent;
 
 // The performance monitors of an M-profile core: 16-bit counters of events that software selects, and one of cycles. They are calculated
 // from what the core counts anyway (EventCounts). A counter that overflows can halt the core, or cause the DebugMonitor exception.
-class PerformanceUnitM {
+class PerformanceUnitM final : OverflowWaiter {
 public:
     static constexpr std::uint32_t mostCounters = 31;
 
@@ -76,10 +77,14 @@ private:
     void setValue(std::uint32_t index, std::uint64_t value);
     void add(std::uint32_t index, std::uint64_t amount);
     void advance();
+    bool isCountedElsewhere(const PerformanceEvent &event) const;
+    std::uint64_t eventsLeft(std::uint32_t index) const;
     std::uint64_t instructionsToLook() const;
     std::uint64_t onTimer();
     std::uint64_t waitForOverflow();
     void setTimer();
+    void overflowIsPossible() override;
+    void coreWokeUp() override;
 
     CoreStateM &core;
     const std::uint32_t counterCount, allCounters;
