@@ -543,6 +543,8 @@ void Compiler::branchTo(std::uint64_t target)
         callCore(hostRoutine<&CoreState::warnRecursiveBranch>);
     if (singleInstruction)
         return leaveStraightAt(code, target);
+    if (staysInNextPage(target))
+        return goOnStraightAt(code, target);
     if (liesBeside(target)) {
         state.emitCompareTime(code);
         SideBranch &branch = sideBranches.emplace_back(SideBranch{target, {}, {}});
@@ -838,8 +840,6 @@ void Compiler::jumpToAddress(std::uint64_t address)
 {
     finishSeries();
     noteStraightEnd(code);
-    if (!singleInstruction && !holder->contains(currentPc)) // an IT block has gone on into this page, and has checked the time at its beginning
-        return goOnStraightAt(code, address);
     branchTo(address);
 }
 

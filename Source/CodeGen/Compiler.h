@@ -153,7 +153,12 @@ private:
     void branchBack(std::uint64_t target, const std::uint8_t *entry);
     // Whether a branch leads to another page. That takes much code: for a branch with a condition it is written aside, out of the other
     // path's way.
-    bool goesElsewhere(std::uint64_t target) const { return !singleInstruction && !holder->contains(target); }
+    bool goesElsewhere(std::uint64_t target) const { return !singleInstruction && !holder->contains(target) && !staysInNextPage(target); }
+    // Whether an IT block that has gone on into the next page leads forward there. The time was checked where that page begins.
+    bool staysInNextPage(std::uint64_t target) const
+    {
+        return !holder->contains(currentPc) && target > currentPc && TranslationHolder::pageOf(target) == TranslationHolder::pageOf(currentPc);
+    }
     // Whether it stays in the same page of the MMU. Such branches jump straight to the code of their targets: see
     // TranslationHolder::SideBranch.
     bool liesBeside(std::uint64_t target) const

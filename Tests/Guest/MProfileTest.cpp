@@ -107,36 +107,44 @@ TEST(MProfile, IsInterruptedByEachSystemTick)
     }
 }
 
-// Also within an IT block that goes on in the next page of translated code, which ends a block at other times.
+// Also within and behind an IT block that goes on in the next page of translated code, which ends a block at other times.
 TEST(MProfile, IsInterruptedAtTheSamePlacesWhereverARunStops)
 {
     constexpr std::uint32_t loop = 0x1BE0, atEndOfPage = 0x1BFC;
     constexpr std::uint16_t nop = 0xBF00;
-    MProfileProgram program;
-    program.handler(sysTick, handlerCode, [&] {
-        program.code({0x9806, 0x0164, 0x4044}); // ldr r0, [sp, #24], the place; lsls r4, r4, #5; eors r4, r0
-        program.returnToCaller();
-    });
-    program.write(tickReload, 61);
-    program.write(tickControl, 7);
-    program.mov(5, 20);
-    program.branchTo(loop | 1);
-    program.at(loop);
-    program.code({0x2100, 0x2900}); // movs r1, #0; cmp r1, #0
-    while (program.here() < atEndOfPage)
-        program.code({nop});
-    program.code({0xBF01, nop, nop, nop, nop, nop, nop, 0x3D01}); // itttt eq; ...; subs r5, #1
-    program.branchIf(MProfileProgram::NotEqual, loop);
-    program.exit(4);
-    const std::string expected = program.run();
-    for (const std::uint64_t piece : {1, 3, 7}) {
-        host::Machine machine("QOR_Pravo-Orvik", {});
-        program.loadInto(machine);
-        host::Machine::Result result;
-        do
-            result = machine.run(piece);
-        while (result.end == host::Machine::Result::LimitReached);
-        EXPECT_EQ(MProfileProgram::outcome(result), expected) << piece;
+    const struct {
+        const char *name;
+        std::initializer_list<std::uint16_t> code;
+    } ends[] = {{"no branch", {nop}}, {"branch", {0xE000}}, {"call", {0xF000, 0xF801}}}; // these two skip a halfword
+    for (const auto &end : ends) {
+        MProfileProgram program;
+        program.handler(sysTick, handlerCode, [&] {
+            program.code({0x9806, 0xEB04, 0x0484, 0x1824}); // ldr r0, [sp, #24], the place; add r4, r4, r4, lsl #2; adds r4, r0
+            program.returnToCaller();
+        });
+        program.write(tickReload, 45);
+        program.write(tickControl, 7);
+        program.mov(5, 100);
+        program.branchTo(loop | 1);
+        program.at(loop);
+        program.code({0x2100, 0x2900}); // movs r1, #0; cmp r1, #0
+        while (program.here() < atEndOfPage)
+            program.code({nop});
+        program.code({0xBF01, nop, nop, nop}); // itttt eq
+        program.code(end.code);
+        program.code({nop, nop, nop, nop, nop, nop, 0x3D01}); // ...; subs r5, #1
+        program.branchIf(MProfileProgram::NotEqual, loop);
+        program.exit(4);
+        const std::string expected = program.run();
+        for (const std::uint64_t piece : {1, 3, 7}) {
+            host::Machine machine("QOR_Pravo-Orvik", {});
+            program.loadInto(machine);
+            host::Machine::Result result;
+            do
+                result = machine.run(piece);
+            while (result.end == host::Machine::Result::LimitReached);
+            EXPECT_EQ(MProfileProgram::outcome(result), expected) << end.name << ", stopped each " << piece;
+        }
     }
 }
 
