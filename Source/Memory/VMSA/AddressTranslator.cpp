@@ -222,9 +222,9 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         return entry;
     if (!request.isData)
         applyExecutionRule(*entry);
-    if (entry->notCacheable)
+    if (entry->notCacheable || request.debug) // a debugger that looks leaves the TLB as it was
         return entry;
-    if (reportsUse && !entry->isFlat && !request.debug)
+    if (reportsUse && !entry->isFlat)
         onUse({entry->pas, entry->paBase, entry->paBase | entry->vaMask, entry->vaBase, entry->getAttributes()});
     if (tlb.insert(*entry)) {
         tlb.getTrace()->filled(*entry, request.isData);
@@ -308,7 +308,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         knownTables.add(way, request.address, result.lastTable, static_cast<std::size_t>(3 - range.startLevel));
     if (result.fault.status != NO_FAULT)
         return new TLBEntry(result.fault);
-    if (hasWalkCache && !start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
+    if (hasWalkCache && !request.debug && !start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
         walkCache.fill(key, result.lastTable);
         walkCache.getTrace()->filled(key, result.lastTable);
     }
@@ -320,7 +320,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         --size;
     auto *entry = new TLBEntry(request.address, size, result.outputAddress, result.space, request.regime);
     entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
-    if (request.sharedAs && result.nonGlobal && !result.notCacheable)
+    if (request.sharedAs && result.nonGlobal && !result.notCacheable && !request.debug)
         kernel.add(*entry, knownTables.steps);
     entry->vmid = request.vmid;
     entry->registers = &registers;

@@ -62,7 +62,7 @@ TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, co
         entry->release();
 
     entry = protection ? protectedEntry(ipa, space, request) : walk(ipa, nonSecure, request);
-    if (entry->accessFault.status != NO_FAULT || entry->notCacheable)
+    if (entry->accessFault.status != NO_FAULT || entry->notCacheable || request.debug)
         return entry;
     if (!tlb.insert(*entry))
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 2, entry->stage2Level);
@@ -125,7 +125,7 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
         entry->accessFault.ipa = {ipa, nonSecure};
         return entry;
     }
-    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
+    if (!request.debug && !start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
         walkCache.fill(key, result.lastTable);
         if (walkCacheTrace)
             walkCacheTrace->filled(key, result.lastTable);
