@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 // The T32 instructions that version 8.1 of the M profile adds: vectors, loops that cost no branches, and shifts of 64 bits.
 // Each encoding is a row of OvalinInstructions.inc.
@@ -41,6 +42,7 @@ struct OvalinInstruction {
     std::array<const OvalinRule *, 5> unpredictable;
 
     bool isVector() const { return group >= OvalinGroup::Vector; }
+    bool accessesMemory() const { return std::string_view(name).starts_with("VLD") || std::string_view(name).starts_with("VST"); }
 };
 
 // What an instruction does in one of its UNPREDICTABLE cases

@@ -89,6 +89,7 @@ bool T32Decoder::decodeOvalin()
         leaveItBlock();
     if (instruction->group == OvalinGroup::TailLoop || instruction->isVector())
         emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
+    loads = instruction->accessesMemory(); // or stores, for which the same follows
     if (instruction->isVector())
         decodeVector(*instruction);
     else if (instruction->group == OvalinGroup::LongShift)

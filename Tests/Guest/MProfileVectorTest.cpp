@@ -570,6 +570,23 @@ TEST(MProfileVectors, GoOnAfterInterrupts)
     }
 }
 
+// The bus refuses a store, which the core only hears afterwards: it takes the fault before the next instruction.
+TEST(MProfileVectors, CauseLateFaultsAsSoonAsOtherStores)
+{
+    constexpr unsigned hardFault = 3;
+    for (const std::uint32_t store : {0xF8C01000u, 0xED801F00u}) { // str r1, [r0]; vstrw.32 q0, [r0]
+        VectorProgram program;
+        program.handler(hardFault, 0x600, [&] { program.exit(4); });
+        program.mov(0, 0x60000000);
+        program.mov(4, 5);
+        program.word(store);
+        for (int i = 0; i < 10; ++i)
+            program.code({0x3401}); // adds r4, #1
+        program.exit(4);
+        EXPECT_EQ(program.run(model), "5") << std::hex << store;
+    }
+}
+
 // The last word of a store is in read-only memory. The handler reads how far the instruction has come, and permits the access.
 TEST(MProfileVectors, GoOnAfterFaults)
 {
