@@ -1455,7 +1455,7 @@ TEST(Checkpoint, ChangedCodeRunsAtOnce)
     GuestProgram program;
     program.mov(5, 0);
     program.mov(6, addOne);
-    program.mov(7, 12);
+    program.mov(7, 48);
     program.mov(8, 1);
     program.mov(9, function);
     const std::uint64_t loop = program.here();
@@ -1467,7 +1467,7 @@ TEST(Checkpoint, ChangedCodeRunsAtOnce)
     program.exit(5);
     program.at(function + 4);
     program.ret();
-    EXPECT_EQ(outcomeOf(program), "78");
+    EXPECT_EQ(outcomeOf(program), "152");
     expectNoDifference(loaderOf(program), {50, 3, 20});
 }
 

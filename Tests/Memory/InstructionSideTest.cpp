@@ -112,7 +112,7 @@ TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItFor
 TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
 {
     translate(code);
-    for (unsigned i = 0; i < 20; ++i) {
+    for (unsigned i = 0; i < 120; ++i) {
         other.write32(data, i);
         EXPECT_EQ(entry(code), hostCode);
     }
@@ -125,7 +125,7 @@ TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
 TEST_F(InstructionSideTest, WatchesPagesAgainOnceTheyAreLeftAlone)
 {
     translate(code);
-    for (unsigned i = 0; i < 20; ++i) {
+    for (unsigned i = 0; i < 120; ++i) {
         other.write32(data, i);
         EXPECT_EQ(entry(code), hostCode);
     }

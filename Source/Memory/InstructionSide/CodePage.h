@@ -101,8 +101,9 @@ private:
     void takeOver(const std::uint8_t *present, std::size_t first, std::size_t end);
     bool replaceCode(); // gives up obsolete code; false if that isn't possible now
 
-    // Stock kernels change no page of their code so often while they patch themselves: so they find all changes at once, also when restored.
-    static constexpr unsigned maxWithdrawals = 16; // after so many, the page is no longer watched
+    // After so many stores to it, the page is no longer watched. Stock kernels change a page 48 times while they patch themselves: so they find
+    // all changes at once, also when restored.
+    static constexpr unsigned maxWithdrawals = 100;
 
     CompileContext &context;
     InstructionSide &cache;
