@@ -1446,6 +1446,49 @@ TEST(Checkpoint, TranslationsTakeTheSameTime)
     expectNoDifference(loaderOf(program), {5'000, 1'234, 4'321}, {{"tlb_latency", "1000"}});
 }
 
+// A T32 program executes an instruction across two pages only at first. Later the second page's translation takes no time.
+TEST(Checkpoint, OnlyPagesInUseTakeTime)
+{
+    ASSUMES(usual::memory);
+    using P = TranslatedProgram;
+    constexpr std::uint64_t level3 = 0x12000, first = 0x200000, second = 0x201000, page = P::table | P::accessed | P::innerShareable | 1 << 6, loop = 0xFE0, other = 0x900;
+    constexpr SysRegEncoding cntpct{3, 3, 14, 0, 1};
+    P program;
+    program.data(P::level2, level3 | P::table);
+    program.data(level3, first | page);
+    program.data(level3 + 8, second | page);
+    program.mov(20, 100);
+    program.mov(21, 1);
+    program.set(elrEL1, P::gigabyte + loop);
+    program.set(spsrEL1, AArch32Program::userMode | AArch32Program::t32State);
+    program.eret();
+    program.at(vectorsEL1 + 0x600);
+    program.subtract(20, 20, 21);
+    program.branchIfZero(20, vectorsEL1 + 0x640);
+    program.forgetTranslations();
+    program.eret();
+    program.at(vectorsEL1 + 0x640);
+    program.mrs(20, cntpct);
+    program.exit(20);
+
+    const auto halfwords = [&](std::uint64_t at, std::initializer_list<std::uint16_t> units) {
+        program.at(at);
+        for (const std::uint16_t unit : units)
+            program.halfword(unit);
+    };
+    halfwords(first + loop, {0xDF00, 0x3101, 0x2903, 0xDAFB, 0xE48A}); // svc #0; adds r1, #1; cmp r1, #3; bge loop; b other
+    halfwords(first + other, {0xE37D}); // b to the last halfword of the page
+    halfwords(second - 2, {0xF102, 0x0201, 0xE7ED}); // add.w r2, r2, #1; b loop
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const host::Settings settings{{"tlb_latency", "1000"}};
+    Machine whole(model, settings), restored(model, settings);
+    program.loadInto(whole);
+    whole.run(300);
+    copyState(whole, restored);
+    EXPECT_EQ(restored.run().exitCode, whole.run().exitCode);
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 // A program that changes a function without any barrier runs the new one each time.
 TEST(Checkpoint, ChangedCodeRunsAtOnce)
 {

@@ -4,6 +4,7 @@
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/CodePage.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <functional>
@@ -175,6 +176,12 @@ bool CompileContext::continuesUnchanged(const CodePage &page)
     if (sharesPages || page.continuation.empty())
         return true;
     FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
+    // To translate the next page's address can take time. A restored core, which has no code yet, only does so when an instruction goes on
+    // there: so the code is given up, and translated again like there.
+    const CodePage *const known = lastPage(request.address);
+    const bool isMapped = request.address % TranslationHolder::mmuPageSize || (known && known->isMappedAt(request.address));
+    if (VMSA *const vmsa = cache.memory.getVmsa(); vmsa && !isMapped && vmsa->translationsTakeTime())
+        return false;
     CodePage *next = upToDatePage(request.address);
     if (next)
         noteUse(*next, request.address);

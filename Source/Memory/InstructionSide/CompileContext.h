@@ -101,7 +101,7 @@ private:
     void findNeighbours(CodePage &);
     CodePage *findPage(std::uint64_t address);
     CodePage *upToDatePage(std::uint64_t address);
-    // Whether the next page is unchanged where code of this page continues on it.
+    // Whether the next page is unchanged where code of this page continues on it. False, too, if it would take the guest's time to find out.
     bool continuesUnchanged(const CodePage &page);
     CodePage *mapPage(std::uint64_t address);
     void addNeighbours(std::uint64_t address, CodePage &page);

@@ -95,11 +95,11 @@ void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
 
 bool AddressTranslator::maySharePages(const TranslationRegisters &registers) const
 {
-    const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || dataTlb.isCrossChecked();
+    const bool isWatched = reportsUse || trace.isWatched() || dataTlb.isCrossChecked();
     const bool hasPlainTlb = !instructionTlb && !configuration.mainTlb.conflictAborts && !configuration.mainTlb.hasSets && !configuration.stage1WalkCacheSize;
     const bool hasPlainTables = registers.mmuEnable && !registers.getRange(1).disabled && !registers.stage1Disable && !registers.hypervisorTables && !registers.protection;
     const bool isGuest = &registers == &el1 && stage2.context.enabled && registers.is64Bit; // in AArch32, only entries of the TLB are shared
-    return hasPlainTlb && hasPlainTables && !isGuest && !isProtected() && !takesTime && !isWatched;
+    return hasPlainTlb && hasPlainTables && !isGuest && !isProtected() && latencies.areNone() && !isWatched;
 }
 
 TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)

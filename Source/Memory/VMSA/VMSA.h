@@ -187,6 +187,7 @@ public:
     const VMSATLB *getInstructionTlb() const { return translator.getInstructionTlb(); }
     // What accesses cost, in ticks: "tlb_latency", or a latency of a cache whose state is modelled, "dcache-hit_latency"
     std::optional<std::uint64_t> getLatency(const std::string &name);
+    bool translationsTakeTime() const { return !translator.latencies.areNone(); }
     // False when there is none of that name.
     bool setLatency(const std::string &name, std::uint64_t value);
 
