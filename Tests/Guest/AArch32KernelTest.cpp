@@ -700,6 +700,41 @@ TEST(AArch32Kernel, InterruptsProgramsWithoutTheirNotice)
         EXPECT_EQ(resultWith(period), expected) << period;
 }
 
+// Each input of the platform locks some registers against Secure software, which can still read them.
+TEST(AArch32Kernel, FindsRegistersLockedByThePlatform)
+{
+    constexpr Cp15Encoding ttbr1{2, 0, 0, 1}, nsacr{1, 0, 1, 2}, rmr{12, 0, 0, 2}, contextidr{13, 0, 0, 1};
+    const struct {
+        const char *name;
+        Cp15Encoding encoding;
+        unsigned locks; // a bit for each input
+    } rows[] = {{"SCTLR", Kernel::sctlr, 3}, {"TTBR0", Kernel::ttbr0, 1}, {"TTBR1", ttbr1, 2}, {"NSACR", nsacr, 2}, {"RMR", rmr, 3}, {"CONTEXTIDR", contextidr, 0}};
+    constexpr const char *inputs[] = {"cp15sdisable", "cp15sdisable2"};
+    constexpr int written = 1, undefined = 2;
+    for (const auto &row : rows) {
+        Kernel program;
+        program.branch(0x100);
+        program.at(Kernel::UndefinedVector);
+        program.branch(0x200);
+        program.at(0x200);
+        program.mov(4, undefined);
+        program.exit(4);
+        program.at(0x100);
+        program.mrc(3, row.encoding);
+        program.mcr(row.encoding, 3);
+        program.mov(4, written);
+        program.exit(4);
+        for (const unsigned input : {0, 1}) {
+            host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
+            program.loadInto(machine);
+            kq::Signal lock;
+            kq::connectPorts(lock, machine.getModel().findPort(inputs[input], 0));
+            lock.drive(kq::Signal::Set);
+            EXPECT_EQ(machine.run(100'000).exitCode, row.locks >> input & 1 ? undefined : written) << row.name << " with " << inputs[input];
+        }
+    }
+}
+
 TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
 {
     constexpr Cp15Encoding rmr{12, 0, 0, 2};

@@ -560,6 +560,12 @@ void defineAliases(const RegisterUnits &units)
     };
     for (const Alias &alias : aliases)
         define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
+    // EL3's RMR has the rules of its AArch64 name, which inputs of the core can't lock, and those of the locks.
+    if (SystemRegister<std::uint32_t> *const reset = units.features.hasEL3 ? registers.findRegister32({12, 0, 0, 2}) : nullptr) {
+        reset->addAccessRule(*registers.secureLock, 0);
+        for (const std::uint32_t bank : {0u, 1u})
+            reset->addAccessRule(*registers.secureLock2, bank);
+    }
     if (units.features.hasActlr2)
         define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
     if (registers.findRuvelRegister(SysRegEncoding{3, 6, 1, 0, 1}.key())) {
