@@ -29,6 +29,7 @@ constexpr Bit registerBits[] = {
     {48, "ERXPFGCDN_EL1"}, {49, "ERXADDR_EL1"}, {50, "ACCDATA_EL1"},
 };
 
+// Debuggers show no field for bit 54, which traps DC CVAC.
 constexpr Bit instructionBits[] = {
     {0, "IC IALLUIS"}, {1, "IC IALLU"}, {2, "IC IVAU"}, {3, "DC IVAC"}, {4, "DC ISW"}, {5, "DC CSW"}, {6, "DC CISW"},
     {7, "DC CVAU"}, {8, "DC CVAP"}, {9, "DC CVADP"}, {10, "DC CIVAC"}, {11, "DC ZVA"}, {12, "AT S1E1R"},
@@ -40,7 +41,7 @@ constexpr Bit instructionBits[] = {
     {38, "TLBI RVAE1"}, {39, "TLBI RVAAE1"}, {40, "TLBI RVALE1"}, {41, "TLBI RVAALE1"}, {42, "TLBI VMALLE1"},
     {43, "TLBI VAE1"}, {44, "TLBI ASIDE1"}, {45, "TLBI VAAE1"}, {46, "TLBI VALE1"}, {47, "TLBI VAALE1"},
     {48, "CFP RCTX"}, {49, "DVP RCTX"}, {50, "CPP RCTX"}, {51, "ERET", "ERET/ERETAA/ERETAB to EL2"}, {52, "SVC from EL0"}, {53, "SVC from EL1"},
-    {54, "DC CVAC"}, {55, "BRBINJ", "BRB INJ"}, {56, "BRBIALL", "BRB IALL"},
+    {55, "BRBINJ", "BRB INJ"}, {56, "BRBIALL", "BRB IALL"},
 };
 
 constexpr Bit debugBits[] = {
