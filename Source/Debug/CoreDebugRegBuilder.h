@@ -2,6 +2,7 @@
 
 #include "Debug/OskiBase.h"
 
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -97,4 +98,5 @@ private:
     std::set<std::uint32_t> describedPlaces;
     std::size_t describedCount = 0;
     std::set<std::string> namesOfWords; // of 32-bit coprocessor registers: a 64-bit one with the same name gets a suffix
+    std::map<std::string, std::uint32_t> hiddenWords; // places of 32-bit ones that debuggers see as part of a 64-bit one, by its name
 };

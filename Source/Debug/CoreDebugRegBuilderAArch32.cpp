@@ -679,6 +679,8 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
         core.getSystemRegisters().forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             const std::string ownName = nameOf(encoding, reg.getName());
             const bool hasCopies = reg.isBanked() && (hasMonitor || ownName == "CSSELR");
+            if (sizeof(Value) == 4 && reg.view.isHidden)
+                hiddenWords.emplace(ownName, SysCoproc::placeOf(encoding));
             if (isDescribed(SysCoproc::placeOf(encoding)) || ownName.empty() || reg.view.isHidden || (bank != currentBank && !hasCopies))
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding, isInCluster)))
@@ -691,6 +693,8 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
                 const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(core.getRuvelState(), reg);
                 const std::uint32_t number = addSystemRegister(SysCoproc::placeOf(encoding), width, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
+                if (const auto lowerHalf = hiddenWords.find(name); sizeof(Value) == 8 && lowerHalf != hiddenWords.end())
+                    target.getRegisterWatch().add(lowerHalf->second, bank, number);
                 // A register's 32-bit and 64-bit views share the table of fields: the narrow one leaves out or cuts those beyond bit 31.
                 for (const registerTable::Field &field : fields)
                     if (field.lsb < width && (!field.exists || field.exists(core.getState().features)))

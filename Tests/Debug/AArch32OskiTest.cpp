@@ -200,6 +200,27 @@ TEST(AArch32Oski, WritesSecureRegistersWhileTheProgramIsNonSecure)
     EXPECT_EQ(debugger.read("S_ACTLR"), takesPartInCoherency);
 }
 
+// Debuggers see the table base once, with 64 bits, however software writes it.
+TEST(AArch32Oski, WatchesWritesToEitherHalfOfTheTableBase)
+{
+    AArch32Kernel kernel;
+    kernel.set(AArch32Kernel::ttbr0, 0x4000);
+    kernel.exit(12);
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    EXPECT_EQ(std::ranges::count(debugger.registers(), std::string("TTBR0"), &OskiRegInfo_t::name), 1);
+    OskiBptRequest_t request = AttachedDebugger::at(OskiBptRegister, 0);
+    request.registerNumber = debugger.numberOf("TTBR0");
+    request.trigger = OskiTriggerWrite;
+    const std::uint32_t id = debugger.setBreakpoint(request);
+    debugger.startStopped();
+    EXPECT_EQ(debugger.go(), id);
+    EXPECT_EQ(debugger.read("TTBR0"), 0x4000u);
+    debugger.letGo();
+    debugger.finish();
+}
+
 TEST(AArch32Oski, ADebuggerMayChooseAModeThatTheCoreLacks)
 {
     host::Machine machine("QOR_Pravo-Lidvo", {});

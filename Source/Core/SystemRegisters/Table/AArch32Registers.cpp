@@ -198,6 +198,9 @@ constexpr Row64::Create *ofRegime64 = view<&Mmu::readRegister, &Mmu::writeRegist
 
 // --- Registers of 32 bits
 
+// Debuggers show the whole register, which MRRC reads.
+constexpr SystemRegister<std::uint32_t>::View shownAs64Bits{.fields = {}, .isHidden = true};
+
 constexpr Row32 registers32[] = {
     {"MIDR", {0, 0, 0, 0}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
     {"CTR", {0, 0, 0, 1}, {el1Read, fineReadTrap<14>, tid2}, identification32<&Id::ctr>, nullptr, {ctr32Fields}},
@@ -219,8 +222,8 @@ constexpr Row32 registers32[] = {
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
     {"SDER", {1, 0, 1, 1}, {secureOnly, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
-    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, ofRegime32<&Regime::ttbr0>, hasEL1, {ttbr0Fields}},
-    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, ofRegime32<&Regime::ttbr1>, hasEL1, {ttbr1Fields}},
+    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, ofRegime32<&Regime::ttbr0>, hasEL1, shownAs64Bits},
+    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, ofRegime32<&Regime::ttbr1>, hasEL1, shownAs64Bits},
     {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::tcr>, hasEL1, {ttbcrFields}},
     {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1, {dacrFields}},
 
