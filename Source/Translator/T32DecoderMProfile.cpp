@@ -15,13 +15,13 @@ struct Encoding {
 
 // All that version 6 has in two halfwords: BL, MSR, MRS and the barriers.
 constexpr Encoding ofVersion6[] = {
-    {0xF800D000, 0xF000D000}, {0xFFE0F000, 0xF3808000}, {0xFFF0F000, 0xF3E08000}, {0xFFFFFFF0, 0xF3BF8F40}, {0xFFFFFFF0, 0xF3BF8F50}, {0xFFFFFFF0, 0xF3BF8F60},
+    {0xF800D000, 0xF000D000}, {0xFFE0D000, 0xF3808000}, {0xFFE0D000, 0xF3E08000}, {0xFFF0D0F0, 0xF3B08040}, {0xFFF0D0F0, 0xF3B08050}, {0xFFF0D0F0, 0xF3B08060},
 };
 
 // What the baseline of version 8 has besides.
 constexpr Encoding ofBaseline[] = {
     {0xF800D000, 0xF0009000},                           // B
-    {0xFFFFFFF0, 0xF3BF8F20},                           // CLREX
+    {0xFFF0D0F0, 0xF3B08020},                           // CLREX
     {0xFB708000, 0xF2400000},                           // MOVW and MOVT
     {0xFFD0F0F0, 0xFB90F0F0},                           // SDIV and UDIV
     {0xFFF00000, 0xE8400000}, {0xFFF00F00, 0xE8500F00}, // STREX and LDREX
@@ -56,7 +56,7 @@ constexpr struct {
     {{0xFFE00000, 0xEAC00000}, parts, 3},                                              // PKHBT and PKHTB
     {{0xFFF0F0C0, 0xF3200000}, parts, 3}, {{0xFFF0F0C0, 0xF3A00000}, parts, 3},        // SSAT16 and USAT16
     {{0xFF80F0F0, 0xFA00F000}},                                                        // shifts by a register
-    {{0xFFEFF0C0, 0xFA0FF080}, extensions, 1}, {{0xFFEFF0C0, 0xFA4FF080}, extensions, 1}, // SXTH, UXTH, SXTB and UXTB
+    {{0xFFEFF080, 0xFA0FF080}, extensions, 1}, {{0xFFEFF080, 0xFA4FF080}, extensions, 1}, // SXTH, UXTH, SXTB and UXTB
     {{0xFF80F080, 0xFA00F080}, extensions, 2},                                         // ... of two parts, or with an addition
     {{0xFFF0F0C0, 0xFA80F080}, saturation, 1},                                         // QADD and its like
     {{0xFFF0F0C0, 0xFA90F080}}, {{0xFFF0F0F0, 0xFAB0F080}},                            // reversals, and CLZ
@@ -154,22 +154,25 @@ bool T32Decoder::hasSpecialRegister(std::uint32_t number) const
 // MRS and MSR
 void T32Decoder::decodeSpecialRegister()
 {
-    constexpr std::uint32_t parts = 3 << 10, flags = 2, greaterOrEqual = 1, lastWithParts = 3;
-    const std::uint32_t number = bits(7, 0);
+    constexpr std::uint32_t flags = 2, greaterOrEqual = 1, lastWithParts = 3;
+    const std::uint32_t number = bits(7, 0), written = bits(11, 10);
     if (!hasSpecialRegister(number))
         report(Unpredictable::InvalidValue, Unpredictable::Constant);
     if (bits(22, 21) == 3) {
+        checkFixedBits(0x1F << 16, 0xF << 16);
         const Reg rd = field(11, 8);
         checkGeneral(Unpredictable::Rd, rd);
         return emit<&Op::readSpecialRegister>(rd, number);
     }
     const Reg rn = field(19, 16);
     checkGeneral(Unpredictable::Rn, rn);
-    const std::uint32_t written = bits(11, 10);
     if (number > lastWithParts ? written != flags : !written || (written & greaterOrEqual && !features.mProfile.hasSignalProcessing))
         report(Unpredictable::InvalidValue, Unpredictable::StatusMask);
+    checkFixedBits(1 << 20 | 3 << 8, 0);
+    if (isBaselineM())
+        checkFixedBits(3 << 10, flags << 10);
     synchronizes = true; // an interrupt may have been unmasked
-    emit<&Op::writeSpecialRegister>(rn, number | (word & parts));
+    emit<&Op::writeSpecialRegister>(rn, number | written << 10);
 }
 
 void T32Decoder::decodeInterruptMasks16()

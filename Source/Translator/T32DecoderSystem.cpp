@@ -148,7 +148,7 @@ void T32Decoder::changeToKestrix(bool enters)
 void T32Decoder::decodeControl()
 {
     constexpr std::uint32_t ofStatusAndHints = 0b0111;
-    if (bits(26, 23) == ofStatusAndHints && !isMProfile())
+    if (bits(26, 23) == ofStatusAndHints)
         checkFixedBits(1 << 13, 0);
     switch (bits(26, 20)) {
     case 0b0111000:
@@ -159,6 +159,8 @@ void T32Decoder::decodeControl()
     case 0b0111010:
         return decodeProcessorStateAndHints();
     case 0b0111011:
+        if (isMProfile())
+            checkFixedBits(0x000F0F00, 0x000F0F00);
         return bits(7, 5) ? decodeBarrier() : changeToKestrix(bit(4));
     case 0b0111100:
         return decodeBranchToJ();

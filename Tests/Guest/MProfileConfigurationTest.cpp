@@ -180,7 +180,7 @@ TEST(MProfileConfiguration, TellsThePlatformWhatItHandles)
 
 TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
 {
-    constexpr const char *ovrat = "QOR_Pravo-Ovrat", *pelko = "QOR_Pravo-Pelko", *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *orvik = "QOR_Pravo-Orvik";
+    constexpr const char *ovrat = "QOR_Pravo-Ovrat", *pelko = "QOR_Pravo-Pelko", *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *orvik = "QOR_Pravo-Orvik", *padwin = "QOR_Pravo-Padwin";
     const struct {
         const char *model;
         std::vector<std::uint16_t> code;
@@ -208,6 +208,11 @@ TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
         {pelko, {0xFABD, 0xF083}, "16"},                 // clz r0, r3 with sp as the other name of its source
         {plovo, {0xFABD, 0xF083}, "99"},
         {plovo, {0xF34D, 0x500F}, "99"},                 // sbfx r0, sp, #20, #16
+        {pelko, {0xF383, 0xA800}, "99"},                 // msr apsr_nzcvq, r3 with a bit that should be zero
+        {padwin, {0xF383, 0xA800}, "0"},
+        {ovrat, {0xF3B0, 0x8F5F}, "99"},                 // dmb with zeros for ones
+        {pelko, {0xF3B0, 0x8F5F}, "0"},
+        {orvik, {0xFA5F, 0xF0C3}, "0"},                  // uxtb r0, r3 with a bit that should be zero
     };
     for (const auto &[model, code, outcome] : cases)
         EXPECT_EQ(execute(model, code), outcome) << model << ' ' << std::hex << code[0];
