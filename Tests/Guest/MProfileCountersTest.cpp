@@ -328,6 +328,27 @@ TEST(MProfileWatchCounters, EndWaitsAndShowWhereTimeGoes)
     EXPECT_GE(std::stoi(program.run()), 10);
 }
 
+TEST(MProfileWatchCounters, SavingFloatingPointRegistersIsAnExceptionsWork)
+{
+    constexpr unsigned svCall = 11;
+    constexpr std::uint32_t exceptionCycles = watchpoints + 12; // DWT_EXCCNT
+    MProfileProgram program;
+    program.handler(svCall, 0x600, [&] {
+        program.read(4, exceptionCycles);
+        program.code({0xEE00, 0x0A10}); // vmov s0, r0
+        program.read(0, exceptionCycles);
+        program.code({0x1B00}); // subs r0, r0, r4
+        program.exit(0);
+    });
+    program.write(space + 0xD88, 0xF << 20); // CPACR
+    program.write(monitorControl, traceEnable);
+    program.write(watchpoints, 1 << 18);
+    program.code({0xEE00, 0x0A10});
+    program.svc();
+    for (const char *const model : {"QOR_Pravo-Oskel", "QOR_Pravo-Pelko"})
+        EXPECT_EQ(program.run(model), "18") << model;
+}
+
 TEST(MProfileFlashPatch, ReplacesCodeAndConstants)
 {
     constexpr std::uint32_t table = 0x20001000, function = 0x700, constant = 0x740;

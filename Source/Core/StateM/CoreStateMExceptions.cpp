@@ -543,7 +543,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
     events.addIfAsked(CountedEvent::ExceptionTaken);
-    counters->exceptionTaken();
+    counters->spentOnExceptions(1);
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber, target == NonSecure);
     noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
     if (std::exchange(locksUpInHandler, false))

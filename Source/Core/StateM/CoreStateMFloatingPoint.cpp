@@ -5,6 +5,7 @@
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/VectorUnit.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/PMSA/PMSA.h"
@@ -259,6 +260,7 @@ std::uint32_t CoreStateM::storeFloatingPointContext(std::uint32_t address)
         reserveFloatingPoint(address, false);
         return None;
     }
+    counters->spentOnExceptions(wordsOf(savesAllRegisters()));
     eventTrace.stacking(EventTraceM::OfContext, false);
     const bool isWritten = writeFloatingPointFrame(address, savesAllRegisters());
     eventTrace.stacking(EventTraceM::OfContext, true);
@@ -407,6 +409,7 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     protection->applyChanges();
     const bool savesAll = savesAllRegisters();
     eventTrace.floatingPointChanged(EventTraceM::ContextPreserved);
+    counters->spentOnExceptions(wordsOf(false));
     eventTrace.stacking(EventTraceM::OfFloatingPoint, false);
     std::uint32_t fault = None;
     isPreserving = true;

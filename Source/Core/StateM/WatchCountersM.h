@@ -23,7 +23,7 @@ public:
     void updateCounting();
     // A comparator that compares the cycle count has changed.
     void updateComparators();
-    void exceptionTaken() { count(Exceptions, 1); }
+    void spentOnExceptions(std::uint64_t cycles) { count(Exceptions, cycles); }
     void sleepBegins() { sleptSince = now(); }
     void sleepEnds() { count(Sleep, now() - sleptSince); }
     void warnOfConflict(bool areOfMonitors); // called when a counter is read
