@@ -488,3 +488,21 @@ TEST(MProfileFloatingPoint, KeepsItsExceptionsFromThePlatform)
         }
     }
 }
+
+// VLLDM reads beyond the end of memory. What it has loaded until then isn't left in the registers.
+TEST(MProfileFloatingPoint, AContextIsLoadedAsAWholeOrNotAtAll)
+{
+    constexpr std::uint32_t readable = host::Machine::ramSizeOfMProfile - 8;
+    FloatingPointProgram program;
+    program.write(contextControl, 1u << 31); // saved at once
+    program.write(readable, 3);
+    program.handler(hardFault, handlerCode, [&] {
+        program.mrs(5, 8);
+        program.code({0x6A28}); // ldr r0, [r5, #32], where S0 is saved
+        program.exit(0);
+    });
+    program.setS0(5);
+    program.mov(4, readable);
+    program.code({0xEC34, 0x0A00}); // vlldm r4
+    EXPECT_EQ(program.run(version8), "0");
+}

@@ -276,7 +276,10 @@ std::uint32_t CoreStateM::loadFloatingPointContext(std::uint32_t address)
         return noteUsageFault(NoCoprocessor, *denial);
     if (address % 8 && !(floatingPoint[Secure].control & ContextReserved))
         return noteUsageFault(Unaligned, Secure);
-    return popFloatingPoint(address, isPrivileged(), savesAllRegisters(), {DataAccess, PreciseBus});
+    const std::uint32_t fault = popFloatingPoint(address, isPrivileged(), savesAllRegisters(), {DataAccess, PreciseBus});
+    if (fault)
+        clearFloatingPoint(savesAllRegisters()); // some have been loaded
+    return fault;
 }
 
 // --- Frames
