@@ -4,7 +4,9 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceFields.h"
 
+#include <span>
 #include <string>
+#include <vector>
 
 namespace cache {
 
@@ -68,6 +70,14 @@ constexpr TraceField afterAtomicFields[] = {
     choice("atomic_operation", 4, "The operation that operated on this line.", atomicOperations), boolean("be", "The far atomic's big-endian flag."),
     {"incoming_data", "The incoming data from the far atomic.  For CAS operations then this\nis compare-value and then the replacement-value", FieldKind::Unsigned, 0, 32},
     {"prior_data", "The data that will be returned as the 'prior' data of the far atomic.", FieldKind::Unsigned, 0, 16}, lineData, entrySpace};
+
+// As memory reports atomic operations, but with their names
+const std::vector<TraceField> atomicBelowFields = [] {
+    const std::span<const TraceField> fields = qx::atomicAccessFields(true);
+    std::vector<TraceField> own(fields.begin(), fields.end());
+    own[3] = choice("OPERATION", 4, own[3].description, atomicOperations);
+    return own;
+}();
 
 constexpr const char *portList = "A list of port numbers that were disabled.", *firstPorts = "The bitmap of the first 32 upstream ports that are disabled.";
 constexpr std::uint16_t mostPorts = 384;
@@ -149,7 +159,7 @@ CacheTraceSources::CacheTraceSources(const Listener &accessesWatched, const List
     , afterRead(accessesWatched, "entry_after_read", "A cache line has been read.", afterReadFields)
     , afterWrite(accessesWatched, "entry_after_write", "A cache line has been written.", afterWriteFields)
     , afterAtomic(accessesWatched, "entry_after_far_atomic", "A cache line has had a far atomic applied to it.", afterAtomicFields)
-    , atomicBelow("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", qx::atomicAccessFields(true))
+    , atomicBelow("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", atomicBelowFields)
     , lineFilled("ALLOC_LINEFILL", "The system allocated a complete line fill into the RAMs. This happens when the cache has to read the data for a line fill from potentially upstream or downstream.", filledFields)
     , lineWritten("ALLOC_WRITE", "The system allocated a complete line write into the RAMs. This happens when the cache receives a complete cache line write. It need not read from anywhere.", writtenFields)
     , lineInvalid("ENTRY_BECOMES_INVALID", "An entry is now invalid. The cause could be any reason.", invalidFields)
