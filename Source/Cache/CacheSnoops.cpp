@@ -104,7 +104,7 @@ void Cache::handOverLine(ACE::SnoopRequest &question)
             question.elapsedTicks += question.size * latencies.snoopedDataPerByte;
         }
         isSettled = line->isUnique && line->isShareable(); // then no cache above has a copy, and none is asked
-        question.response |= isSettled ? ACE::WasUnique : 0;
+        question.response |= isSettled && question.kind != Kind::MakeInvalid ? ACE::WasUnique : 0;
         setDirty(*line, false);
         if (keeps)
             setUnique(*line, false);

@@ -1208,6 +1208,28 @@ TEST(GuestCaches, AnInterconnectGetsTheLatestData)
     EXPECT_EQ(line[0], 7);
 }
 
+// MakeInvalid throws a line away, and its answer says nothing of it.
+TEST(GuestCaches, AnInterconnectCanHaveDataThrownAway)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.store(9, 9);
+    program.dsb();
+    program.exit(9);
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    machine.run(100'000);
+    qx::Bus interconnect;
+    kq::connectPorts(machine.getModel().findPort("qxbus_m0"), interconnect);
+    std::array<std::uint8_t, 64> line{};
+    for (const auto kind : {qx::TransactionKind::MakeInvalid, qx::TransactionKind::ReadUnique}) {
+        ACE::SnoopRequest question{kind, buffer, line.size(), {}, line.data()};
+        question.attributes.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::InnerShareable;
+        interconnect.aceSnoopRequest(&question);
+        EXPECT_EQ(question.response, 0) << static_cast<int>(kind);
+    }
+}
+
 // The second core changes a descriptor, which stays in its cache; the first reads through it until it sees the new page.
 TEST(GuestCaches, OtherCoresWalkThroughTablesInThem)
 {
