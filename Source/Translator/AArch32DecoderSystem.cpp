@@ -147,7 +147,7 @@ void AArch32Decoder::beginStatusWrite(std::uint32_t selector)
     if (selector & bankedRegister)
         emitCheck<&Op::checkBankedRegister>(selector);
     else if (!(selector >> 8 & 15))
-        report(Unpredictable::InvalidValue);
+        report(Unpredictable::InvalidValue, Unpredictable::StatusMask);
     synchronizes = true;
 }
 

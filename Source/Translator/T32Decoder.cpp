@@ -124,7 +124,7 @@ void T32Decoder::decodeIfThen()
         return;
     ops.condition.clearOperations(); // IT itself isn't conditional: the instructions after it would depend on that condition, too
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
-        report(Unpredictable::InvalidValue);
+        report(Unpredictable::InvalidValue, Unpredictable::StatusMask);
     if (isDropped())
         return;
     emit<&Op::setItState>(bits(7, 0));

@@ -43,8 +43,10 @@ void T32Decoder::decode32()
 void T32Decoder::decodeExternalCoprocessor()
 {
     const bool isLoad = (word & 0xEE1F0000) == 0xEC1F0000 && bits(24, 21) & 13, isPairRead = (word & 0xEFF00000) == 0xEC500000;
-    if (isLoad && (bit(21) || !bit(24)))
-        report(Unpredictable::InvalidValue);
+    if (isLoad && bit(21))
+        report(Unpredictable::InvalidValue, Unpredictable::Writeback);
+    if (isLoad && !bit(24))
+        report(Unpredictable::InvalidValue, Unpredictable::PreIndex);
     if (isPairRead)
         checkDifferent(Unpredictable::Rt, field(15, 12), Unpredictable::Rt2, field(19, 16));
     emit<&Op::externalCoprocessor>();

@@ -754,6 +754,25 @@ TEST(GuestTrace, WarnsOfEachKindOfDecodingChoice)
     }
 }
 
+TEST(GuestTrace, NamesTheFieldWithAnInvalidValue)
+{
+    constexpr std::uint32_t exchange = 0xE12FFF10, it = 0xBF00BFF8; // bx r0; it with condition 15
+    AArch32Kernel kernel;
+    kernel.mov(0, 0x1001);
+    for (const std::uint32_t word : {0xE120F001u, 0xE1C430D0u, exchange}) // msr cpsr_, r1; ldrd r3, r4, [r4]
+        kernel.word(word);
+    kernel.data(0x1000, it);
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    auto &source = *machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.decode_invalidvalue");
+    std::vector<std::string> fields;
+    const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
+        fields.push_back(source.FindField("FIELD")->FindEnumName(static_cast<std::uint32_t>(event.number("FIELD"))));
+    });
+    machine.run(6);
+    EXPECT_EQ(fields, (std::vector<std::string>{"MASK", "RT", "MASK"}));
+}
+
 TEST(GuestTrace, WarnsOfDecodingChoicesWhenAnInstructionRuns)
 {
     constexpr std::uint32_t movWithFirstOperand = 0xE1A10001;

@@ -194,7 +194,8 @@ constexpr struct {
     // --- Fields
     {Bofra | dabros | lidvos, {A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, any, Undefined}},      // LDRD and STRD from an odd register
     {strict, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
-    {likeDabro | delsos, {AArch32, 0, 0, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
+    {likeDabro | delsos, {A32, 0x0FB00010, 0x01200000, Case::InvalidValue, Case::StatusMask, any, NoOperation}}, // MSR
+    {likeDabro | delsos, {T32, 0xFFE0D000, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
     {refusing, {T32, 0xFFFFFF00, 0x00004500, Case::InvalidFields, any, any, AsDecoded}},                         // CMP
     {refusing, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
     {likeDabro, {A32, 0x0E1000D0, 0x000000D0, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},
