@@ -159,7 +159,7 @@ void readInjection(ErrorRecordSettings &settings, const std::string &text, const
     if (!value)
         throw std::runtime_error("Core's Pseudo Fault Generation Feature Register JSON format not correct.");
     const std::vector<const JSONValue *> entries = entriesOf(*value);
-    if (settings.records.empty())
+    if (settings.records.empty() && value->kind() != JSONValue::ArrayKind)
         return warn("Core's Pseudo Fault Generation Feature Register defined with the number of error records set to 0");
     if (entries.size() > settings.records.size())
         throw std::runtime_error("Core's Pseudo Fault Generation Feature Register JSON format defines more ERXPFGFRs than there are error records");

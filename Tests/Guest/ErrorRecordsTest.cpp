@@ -178,4 +178,5 @@ TEST(ErrorRecords, RefuseWhatNoCoreCanHave)
         } catch (const std::exception &error) {
             EXPECT_TRUE(std::string(error.what()).find(test.message) != std::string::npos) << error.what();
         }
+    EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{"has_ras", "2"}, {"pseudo_fault_generation_feature_register", "[{}]"}}), std::runtime_error) << "without records";
 }
