@@ -544,6 +544,12 @@ void SystemControlSpace::writeSystemControl(std::uint64_t value, const Access &a
         secure = (secure & ~CoreStateM::SleepDeep) | (value & CoreStateM::SleepDeep);
 }
 
+// The Non-secure one stays active if the Secure state takes the handling of faults back meanwhile.
+static std::uint32_t ownHardFault(const qx::RegisterAccess &access)
+{
+    return access.security == NonSecure ? HardFault | ofNonSecure : +HardFault;
+}
+
 std::uint64_t SystemControlSpace::readHandlerControl(const Access &access) const
 {
     const ExceptionStateM &exceptions = core.exceptions;
@@ -557,7 +563,7 @@ std::uint64_t SystemControlSpace::readHandlerControl(const Access &access) const
         value |= std::uint32_t{exceptions.isActive(visible(row.exception, access))} << row.bit;
     if (core.features.isV8MProfile())
         value |= (exceptions.isShownPending(visible(HardFault, access)) ? hardFaultPending : 0) | (exceptions.isActive(visible(Nmi, access)) ? nmiActive : 0)
-            | (exceptions.isActive(visible(HardFault, access)) ? hardFaultActive : 0);
+            | (exceptions.isActive(ownHardFault(access)) ? hardFaultActive : 0);
     return core.isMainline() ? value : value & supervisorCallPending;
 }
 
@@ -576,9 +582,9 @@ void SystemControlSpace::writeHandlerControl(std::uint64_t value, const Access &
         return;
     exceptions.setPending(visible(HardFault, access), value & hardFaultPending);
     // Software can only end the Non-secure ones by these bits.
-    for (const auto &[bit, exception] : {std::pair(nmiActive, Nmi), std::pair(hardFaultActive, HardFault)})
+    for (const auto &[bit, exception] : {std::pair(nmiActive, visible(Nmi, access)), std::pair(hardFaultActive, ownHardFault(access))})
         if (access.isDebugger || (access.security == NonSecure && !(value & bit)))
-            exceptions.setActive(visible(exception, access), value & bit);
+            exceptions.setActive(exception, value & bit);
 }
 
 // Causes of BusFaults are in the Secure register, whichever state handles them.
