@@ -180,7 +180,7 @@ TEST(MProfileConfiguration, TellsThePlatformWhatItHandles)
 
 TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
 {
-    constexpr const char *ovrat = "QOR_Pravo-Ovrat", *pelko = "QOR_Pravo-Pelko", *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *orvik = "QOR_Pravo-Orvik", *padwin = "QOR_Pravo-Padwin";
+    constexpr const char *ovrat = "QOR_Pravo-Ovrat", *pelko = "QOR_Pravo-Pelko", *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *orvik = "QOR_Pravo-Orvik", *oskel = "QOR_Pravo-Oskel", *padwin = "QOR_Pravo-Padwin";
     const struct {
         const char *model;
         std::vector<std::uint16_t> code;
@@ -213,6 +213,10 @@ TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
         {ovrat, {0xF3B0, 0x8F5F}, "99"},                 // dmb with zeros for ones
         {pelko, {0xF3B0, 0x8F5F}, "0"},
         {orvik, {0xFA5F, 0xF0C3}, "0"},                  // uxtb r0, r3 with a bit that should be zero
+        {orvik, {0xF3E0, 0x8014}, "99"},                 // mrs r0, control with zeros for ones
+        {orvik, {0xF383, 0x8C00}, "99"},                 // msr apsr_nzcvqg, r3
+        {oskel, {0xF383, 0x8C00}, "0"},
+        {oskel, {0xF383, 0x8900}, "99"},                 // msr apsr_nzcvq, r3 with a bit that should be zero
     };
     for (const auto &[model, code, outcome] : cases)
         EXPECT_EQ(execute(model, code), outcome) << model << ' ' << std::hex << code[0];

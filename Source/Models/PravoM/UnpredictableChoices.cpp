@@ -403,6 +403,23 @@ ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file
     return configuration;
 }
 
+ArchitectureChoices chooseStatusAccesses(bool hasSignalProcessing)
+{
+    constexpr std::uint32_t access = 0xFFE0D000, read = 0xF3E08000, write = 0xF3808000;
+    ArchitectureChoices configuration{.hasArchitectureChoices = false};
+    const auto refuse = [&](std::uint32_t word, std::uint32_t bit, std::uint32_t wrongValue) {
+        configuration.decodeChoices.push_back({DecodeChoice::T32, access | bit, word | wrongValue, Case::FixedBits, any, any, Undefined});
+    };
+    for (unsigned bit = 16; bit < 20; ++bit)
+        refuse(read, 1 << bit, 0);
+    refuse(read, 1 << 20, 1 << 20);
+    for (const std::uint32_t bit : {1 << 20, 1 << 9, 1 << 8})
+        refuse(write, bit, bit);
+    if (!hasSignalProcessing)
+        configuration.decodeChoices.push_back({DecodeChoice::T32, access, write, Case::InvalidValue, Case::StatusMask, any, Undefined});
+    return configuration;
+}
+
 std::vector<std::uint8_t> chooseForVectors(const std::string &rules)
 {
     if (rules == "list")

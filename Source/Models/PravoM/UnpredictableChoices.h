@@ -30,6 +30,10 @@ enum UnpredictableTrait : std::uint32_t {
 // warning for each choice that it can't heed.
 ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file, std::vector<std::string> &warnings);
 
+// For cores that execute everything else as it is decoded: MRS and MSR with wrong fixed bits are UNDEFINED, as is MSR to anything but the
+// flags that all cores have, unless the core has signal processing.
+ArchitectureChoices chooseStatusAccesses(bool hasSignalProcessing);
+
 // Choices for each UNPREDICTABLE case of OvalinInstructions, from the user's rules. Throws when these are wrong, and a kq::RequestedList
 // when the rules only ask for the list of cases.
 std::vector<std::uint8_t> chooseForVectors(const std::string &rules);

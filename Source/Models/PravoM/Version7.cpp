@@ -73,6 +73,7 @@ MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpui
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort;
     core.features.ignoresUnknownRegions = true;
     core.settings.keepsFaultAddress = true;
+    core.unpredictable = chooseStatusAccesses(false);
     return core;
 }
 
@@ -115,6 +116,7 @@ MProfileDescription oskel(const kq::ParameterMap &parameters)
     nameAccessPort(core);
     core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch});
     core.features.romTableId |= 0x4C4;
+    core.unpredictable = chooseStatusAccesses(true);
     addCalculations(core.features, parameters.getBool("dovo-present") ? 4 : 0);
     return core;
 }
