@@ -729,7 +729,8 @@ std::uint64_t DebugUnitM::readWatchFunction(const Access &access)
 
 void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
 {
-    const std::uint32_t writable = !core.features.isV8MProfile() ? access.index == 0 ? 0x010FFDAF : 0x010FFD2F : core.isMainline() ? 0xC3F : 0xC17;
+    const std::uint32_t writable = !core.features.isV8MProfile() ? access.index == 0 ? 0x010FFDAF : 0x010FFD2F
+                                                                 : (core.isMainline() ? 0xC3F : 0xC17) | (access.isDebugger ? +matched : 0);
     Watch &watch = watches[access.index];
     watch.function = (watch.function & ~writable) | (value & writable);
     watchesChanged();
