@@ -378,7 +378,7 @@ private:
     bool mayEnterGateway(std::uint32_t address);
     // Returns a fault if a gateway may not let this thread into Secure code, because another thread has left that by an exception.
     std::uint32_t checkReentry();
-    std::uint32_t escalateToHardFault(std::uint32_t exception);
+    std::uint32_t escalateToHardFault(std::uint32_t exception, std::optional<EventTraceM::Reason> reason = {});
 
     void enter(std::uint32_t exception, std::uint32_t returnAddress);
     // Which exception to take if saving registers for the first has caused the second.

@@ -259,12 +259,13 @@ std::uint32_t CoreStateM::findTakable(std::uint32_t exception)
     return exception != hardFault && exceptions.canPreempt(hardFault) ? escalateToHardFault(exception) : +None;
 }
 
-std::uint32_t CoreStateM::escalateToHardFault(std::uint32_t exception)
+std::uint32_t CoreStateM::escalateToHardFault(std::uint32_t exception, std::optional<EventTraceM::Reason> reason)
 {
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
     registers.hardFaultStatus |= Forced;
     eventTrace.exceptionChanged(EventTraceM::Escalating, exception,
-                            !isMainline()                        ? EventTraceM::NotInArchitecture
+                            reason                               ? *reason
+                            : !isMainline()                      ? EventTraceM::NotInArchitecture
                             : !exceptions.isEnabled(exception) ? EventTraceM::NotEnabled
                                                                : EventTraceM::PriorityTooLow);
     eventTrace.exceptionChanged(EventTraceM::Escalated, hardFault, EventTraceM::PriorityTooLow, EventTraceM::OfHardFault + bitOf(Forced));

@@ -434,10 +434,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
             : numberOf(fault) == UsageFault               ? control & UsageFaultReady
             : fault == SecureFault                        ? secure & SecureFaultReady
                                                           : control & BusFaultReady;
-        if (!isReady) {
-            registers.hardFaultStatus |= Forced;
-            fault = exceptions.identify(HardFault, exceptions.getTarget(fault));
-        }
+        if (!isReady)
+            fault = escalateToHardFault(fault, EventTraceM::NotReadyForFloatingPoint);
         if (!exceptions.canPreempt(fault) && control & HardFaultReady) {
             exceptions.setPending(std::exchange(fault, None), true);
             updatePendingException();

@@ -14,6 +14,7 @@
 #include "Memory/DataSide/AccessCode.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 using namespace mexception;
@@ -341,12 +342,21 @@ DebugUnitM::Response DebugUnitM::respondTo(Cause cause)
     const bool halts = canHalt(core.getAwakeState());
     if (!halts && !canMonitor())
         return Response::None;
+    if (!halts)
+        tellOfMonitor(cause);
     core.registers.debugFaultStatus |= cause;
     if (cause == Watchpoint || cause == Breakpoint || cause == VectorCatch)
         core.eventTrace.debugEvent(cause == Watchpoint ? EventTraceM::HitWatchpoint : cause == Breakpoint ? EventTraceM::HitBreakpoint : EventTraceM::HitVectorCatch, 0);
     if (halts)
         halt();
     return halts ? Response::Halted : Response::Monitor;
+}
+
+void DebugUnitM::tellOfMonitor(Cause cause) const
+{
+    const std::uint32_t ofTarget = core.exceptions.getTarget(DebugMonitor) == NonSecure ? ofNonSecure : 0;
+    core.eventTrace.exceptionChanged(EventTraceM::Raised, DebugMonitor | ofTarget, EventTraceM::Unspecified,
+                                     EventTraceM::OfDebugEvent + static_cast<std::uint32_t>(std::countr_zero(static_cast<unsigned>(cause))));
 }
 
 void DebugUnitM::report(Cause cause)
@@ -403,6 +413,7 @@ void DebugUnitM::countersOverflowed()
     }
     if (!canMonitor(false) || core.exceptions.isPending(DebugMonitor) || core.exceptions.isActive(DebugMonitor))
         return;
+    tellOfMonitor(CounterOverflow);
     core.registers.debugFaultStatus |= CounterOverflow;
     core.exceptions.setPending(DebugMonitor, true);
     core.updatePendingException();

@@ -194,6 +194,7 @@ private:
     void armWatch(Watch &watch);
     void matchAccess(Watch &watch, bool isValue);
     void updateInterruptMask();
+    void tellOfMonitor(Cause cause) const; // tells trace tools why the DebugMonitor is raised
     void updateAdmission();
     void armBreak(Break &breakpoint);
     void patch();

@@ -43,8 +43,17 @@ constexpr EnumName causes[] = {
     {18, "An integrity check error has occurred on EXC_RETURN"},
     {19, "Coprocessor access error has occurred"},
     {20, "Stack overflow event has occurred"},
+    {21, "Reserved"},
+    {22, "Reserved"},
+    {23, "Reserved"},
     {24, "Unaligned access error has occurred"},
     {25, "Divide by zero error has occurred"},
+    {26, "Reserved"},
+    {27, "Reserved"},
+    {28, "Reserved"},
+    {29, "Reserved"},
+    {30, "Reserved"},
+    {31, "Reserved"},
     {32, "NO_FSR_BIT"},
     {33, "Vector table read fault has occurred"},
     {62, "Fault has been escalated to a HardFault exception"},
@@ -138,6 +147,8 @@ EventTraceM::EventTraceM(const CoreStateM &core)
         if (hasException(core.features, exception.value))
             reasons.addFieldEnumValue(vector, exception.value, exception.name);
     addChoice(reasons, "FaultCause", "Which bit of which V7M/V8M-mainline FSR/HFSR would have been set.", 4, causes);
+    if (core.features.mProfile.hasVersion8_1)
+        reasons.addFieldEnumValue(vector + 1, OfDebugEvent + 5, "PMU");
     if (core.features.hasSecurityExtension)
         addChoice(reasons, "SecurityState", "Privacy State of exception", 1, states);
     addChoice(frames, "PHASE", "Are we starting or ending a sequence of stack writes.", 1, stackingPhases);

@@ -28,7 +28,7 @@ public:
 
     // --- What happens to an exception, and why
     enum Phase : std::uint8_t { Raised, Escalating = 2, Escalated, Activated = 5, Deactivated };
-    enum Reason : std::uint8_t { Unspecified, NotEnabled = 2, PriorityTooLow, NotInArchitecture, StatusWithNumber = 6, StatusWithoutNumber, NotActive = 10, InvalidReturnCode };
+    enum Reason : std::uint8_t { Unspecified, NotEnabled = 2, PriorityTooLow, NotInArchitecture, NotReadyForFloatingPoint, StatusWithNumber, StatusWithoutNumber, NotActive = 10, InvalidReturnCode };
     // Numbers of causes: the bits of CFSR, then those of HFSR and DFSR, and further on those of SFSR
     enum Cause : std::uint32_t { OfConfigurableFault = 0, OfHardFault = 32, NoCause = 32, OfDebugEvent = 64, OfSecureFault = 1504 };
     // Exceptions are numbered as in ExceptionStateM.
