@@ -351,3 +351,27 @@ TEST(MProfileRules, AnNmiThatOutlastsAResetIsTaken)
         EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "0") << model;
     }
 }
+
+// The core's priority keeps a BusFault waiting that a store has caused. With AIRCR.IESB it becomes a HardFault at once.
+TEST(MProfileRules, LateErrorsOfTheBusWaitOnlyIfTheyMay)
+{
+    constexpr std::uint32_t priorities = space + 0xD18, resetControl = space + 0xD0C, nowhere = 0x70000000;
+    constexpr unsigned basepri = 17, busFault = 5;
+    for (const std::uint32_t barrier : {0, 1 << 5}) {
+        MProfileProgram program;
+        for (const unsigned fault : {hardFault, busFault})
+            program.handler(fault, 0x600 + fault * 0x20, [&] {
+                program.mov(0, fault);
+                program.exit(0);
+            });
+        program.write(priorities, 0x4000);
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(resetControl, 0x05FA0000 | barrier);
+        program.mov(0, 0x20);
+        program.msr(basepri, 0);
+        program.write(nowhere, 1);
+        program.mov(0, 0);
+        program.msr(basepri, 0);
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), barrier ? "3" : "5");
+    }
+}

@@ -783,7 +783,10 @@ void CoreStateM::injectException(std::uint32_t exception)
 void CoreStateM::signalAsyncAbort()
 {
     memory->restoreFault();
-    pendBusFault(ImpreciseBus);
+    if (!controlSpace || !controlSpace->escalatesLateErrors())
+        return pendBusFault(ImpreciseBus);
+    exceptions.setPending(escalate(noteBusFault(isPreserving ? BusPreserving : ImpreciseBus)), true);
+    updatePendingException();
 }
 
 void CoreStateM::signalBusFault(std::uint32_t address)
@@ -794,12 +797,8 @@ void CoreStateM::signalBusFault(std::uint32_t address)
 
 void CoreStateM::pendBusFault(std::uint32_t cause)
 {
-    banked[msecurity::Secure].faultStatus |= cause;
-    const bool enabled = exceptions.isEnabled(mexception::BusFault);
-    if (!enabled)
-        registers.hardFaultStatus |= Forced;
-    const std::uint32_t hardFault = exceptions.identify(mexception::HardFault, exceptions.getTarget(mexception::BusFault));
-    exceptions.setPending(enabled ? std::uint32_t{mexception::BusFault} : hardFault, true);
+    const std::uint32_t fault = noteBusFault(cause);
+    exceptions.setPending(exceptions.isEnabled(fault) ? fault : escalateToHardFault(fault), true);
     updatePendingException();
 }
 

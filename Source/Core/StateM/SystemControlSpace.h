@@ -44,6 +44,8 @@ public:
     void writeOfRegion(std::uint32_t offset, std::uint32_t region, std::uint32_t value);
 
     void apply(const CoreStateM::DelayedUpdate &update);
+    // Whether a store's error that the bus reports late can't wait for the core's priority to change
+    bool escalatesLateErrors() const { return hasErrorBarrier; }
 
     template <class Visit>
     void forEachRegister(Visit &&visit) const { frame.forEachRegister(visit); }
