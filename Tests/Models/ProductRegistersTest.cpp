@@ -62,6 +62,7 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         {"QOR_Torvik", "ACTLR_EL3", actlrEl3, 0, 0x1F83},
         {"QOR_Vindar", "ERXADDR_EL1, which the cluster's record lacks", {3, 0, 5, 4, 3}, 0, 0},
         {"QOR_Pravo-Furno", "CLUSTERACTLR_EL1", {3, 0, 15, 3, 3}, 0x1C0100, 0xCFFFFF7C},
+        {"QOR_Pravo-Halvo", "CLUSTERPMCR_EL1", {3, 0, 15, 5, 0}, 0x41413000, 0x41413001},
         {"QOR_Pravo-Kaldo", "IMP_CLUSTERECTLR_EL1", {3, 0, 15, 3, 4}, 0x340000000512, 0x3C00000387F2},
         {"QOR_Pravo-Jarlo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0x44000A7A46B, 0x3FFFFFFFFFFF},
     };
