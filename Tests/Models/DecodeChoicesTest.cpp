@@ -52,6 +52,32 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
     }
 }
 
+TEST(DecodeChoices, InITBlocksAreThoseOfTheProduct)
+{
+    const struct {
+        const char *instruction;
+        const char *product;
+        std::uint32_t word;
+        bool isReplaced;
+    } cases[] = {
+        {"vsel.f32", "QOR_Pravo-Gumbra", 0xFE000A00, false}, {"vsel.f32", "QOR_Pravo-Halvo", 0xFE000A00, true}, {"vsel.f16", "QOR_Pravo-Halvo", 0xFE000900, true},
+        {"vmaxnm.f16", "QOR_Pravo-Halvo", 0xFE800900, true}, {"vrinta.f16", "QOR_Pravo-Halvo", 0xFEB80940, false},
+        {"vudot.u8", "QOR_Pravo-Halvo", 0xFC200D10, false}, {"vudot.u8", "QOR_Pravo-Jarlo", 0xFC200D10, false},
+        {"vudot.u8", "QOR_Kavlo-Kiplo", 0xFC200D10, true}, {"movs r0, r1", "QOR_Pravo-Halvo", 0x0008, true}, {"movs r0, r1", "QOR_Pravo-Gadrel", 0x0008, false},
+    };
+    for (const auto &[instruction, product, word, isReplaced] : cases) {
+        ArchitectureChoices configuration;
+        chooseForProduct(*Product::find(product), configuration);
+        ArchitecturePolicy policy(configuration);
+        DecoderFixture fixture(InstructionSet::T32);
+        fixture.features.floatingPointVersion = fixture.features.advancedSimdVersion = 4;
+        fixture.features.hasDotProduct = fixture.features.hasFp16 = fixture.features.hasSimdDirectedRounding = fixture.features.hasSimdMaxMinNumber = true;
+        fixture.decoder->setUnpredictablePolicy(&policy);
+        fixture.instruction.itState = 0xE8;
+        EXPECT_EQ(fixture.decode(word).find("undefinedInstruction()") != std::string::npos, isReplaced) << instruction << " on " << product;
+    }
+}
+
 // A breakpoint can select only half of an A32 instruction, or be in the other half than the beginning of a T32 instruction. Products differ
 // in whether it is hit.
 TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
