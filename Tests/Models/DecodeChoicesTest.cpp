@@ -40,6 +40,7 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         {"an exclusive load without ones", "QOR_Pravo-Obrin", a64, 0xC8407C20, replaced},
         {"ldp x0, x0, [x1] loads", "QOR_Pravo-Obrin", a64, 0xA9400020, "loadPair64(3, x0, x0, x1, 1, 0, 0, 0)"},
         {"ldr r0, [r1, pc] doesn't exist", "QOR_PravoLurvo", a32, 0xE791000F, replaced},
+        {"ldapr without ones", "QOR_Kavlo-Kiplo", a64, 0xB8A0C020, replaced},
         {"an ordered load with zeros for ones", "QOR_Vindar", a64, 0xC8C0FC20, "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
     };
     for (const auto &test : cases) {
@@ -47,6 +48,7 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         chooseForProduct(*Product::find(test.product), configuration);
         ArchitecturePolicy policy(configuration);
         DecoderFixture fixture(test.set);
+        fixture.features.hasLrcpc = true;
         fixture.decoder->setUnpredictablePolicy(&policy);
         EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
     }
