@@ -11,7 +11,8 @@ void A64Decoder::decodeInstruction()
     if (state.debugState && isUndefinedInDebugState()) {
         if (modifier)
             modifier->recordCase(UnpredictableDecodeModifier::DebugState);
-        return replaceWithUndefined();
+        if (!modifier || !modifier->hasChoice())
+            return replaceWithUndefined();
     }
     if (isForPlugin)
         return replaceWithUndefined();

@@ -80,6 +80,22 @@ TEST(DecodeChoices, InITBlocksAreThoseOfTheProduct)
     }
 }
 
+TEST(DecodeChoices, DebuggersOfSomeProductsCanCopyElementsOfVectors)
+{
+    constexpr std::uint32_t insert = 0x6E0C0420, moveSigned = 0x4E0C2C20; // ins v0.s[1], v1.s[0]; smov x0, v1.s[1]
+    for (const auto &[product, isUndefined] : {std::pair("QOR_Pravo-Obrin", false), std::pair("QOR_Pravo-Jarlo", false), std::pair("QOR_Pravo-Gadrel", true)})
+        for (const std::uint32_t word : {insert, moveSigned}) {
+            ArchitectureChoices configuration;
+            chooseForProduct(*Product::find(product), configuration);
+            ArchitecturePolicy policy(configuration);
+            DecoderFixture fixture;
+            fixture.decoder->setUnpredictablePolicy(&policy);
+            fixture.features.floatingPointVersion = fixture.features.advancedSimdVersion = 4;
+            fixture.state.debugState = true;
+            EXPECT_EQ(fixture.decode(word).starts_with("undefined"), isUndefined) << product << ": " << std::hex << word;
+        }
+}
+
 // A breakpoint can select only half of an A32 instruction, or be in the other half than the beginning of a T32 instruction. Products differ
 // in whether it is hit.
 TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
