@@ -33,11 +33,12 @@ void A32Decoder::decodeStatusRegister()
 void A32Decoder::decodeStatusImmediateAndHints()
 {
     const std::uint32_t fields = bits(19, 16);
+    checkFixedBits(0x0000F000, 0x0000F000);
     if (!bit(22) && !fields) {
+        checkFixedBits(0x00000F00, 0);
         constexpr std::uint32_t debugHints = 0xF0;
         return bits(7, 0) < debugHints ? decodeHint(bits(7, 0)) : void();
     }
-    checkFixedBits(0x0000F000, 0x0000F000);
     const std::uint32_t selector = bits(22, 22) << 12 | fields << 8;
     beginStatusWrite(selector);
     emit<&Op::writeStatusRegisterImmediate>(std::rotr(bits(7, 0), static_cast<int>(2 * bits(11, 8))), selector);
@@ -77,15 +78,28 @@ void A32Decoder::decodeProcessorState()
         return setEndianness(bit(9));
     if ((word & 0x00F10020) == 0)
         return changeProcessorState(bits(19, 18), bits(8, 6), bit(17), bits(4, 0));
-    if ((word & 0x00F000F0) == 0x00100000)
+    if ((word & 0x00F000F0) == 0x00100000 && features.hasPstatePan) {
+        checkFixedBits(0x000FFD0F, 0);
         return setPrivilegedAccessNever(bit(9));
+    }
     replaceWithUndefined();
 }
 
 void A32Decoder::decodeMemoryHintsAndBarriers()
 {
-    if (bits(27, 20) == 0b01010111)
+    if (bits(27, 20) == 0b01010111) {
+        switch (bits(7, 4)) {
+        case 0b0001: // CLREX
+            checkFixedBits(0x000FFF0F, 0x000FF00F);
+            break;
+        case 0b0100: case 0b0101: case 0b0110: // DSB, DMB and ISB have an option
+            checkFixedBits(0x000FFF00, 0x000FF000);
+            break;
+        case 0b0111: // SB
+            checkFixedBits(0x000FFF0F, 0x000FF000);
+        }
         return decodeBarrier();
+    }
     const bool hasRegister = bit(25), isHint = bits(21, 20) == 1;
     if (!isHint || (hasRegister && bit(4)))
         return replaceWithUndefined();

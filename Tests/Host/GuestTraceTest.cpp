@@ -699,6 +699,8 @@ TEST(GuestTrace, WarnsOfEachKindOfDecodingChoice)
         std::vector<std::uint32_t> code; // T32 code in halfwords
     } cases[] = {
         {"decode_sbzsbo", A32, {0xE1A10001}},                              // mov r0, r1 with a first operand
+        {"decode_sbzsbo", A32, {0xF570004F}},                              // dsb sy with zeros for ones
+        {"decode_sbzsbo", A32, {0xE320F100}},                              // nop with a one
         {"decode_initblock", T32, {0xBF08, 0xB662}},                       // it eq; cpsie i
         {"decode_initblocknotlast", T32, {0xBF04, 0x4770, 0xBF00}},        // itt eq; bx lr; nop
         {"decode_invalid_condition", A32, {0x01200070}},                   // bkpteq
