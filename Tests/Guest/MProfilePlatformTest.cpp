@@ -317,13 +317,14 @@ TEST(MProfilePlatform, TellsWhichCoprocessorsMayLoseTheirState)
 // Instructions that no core has, of the floating-point unit or of coprocessors that software may not use
 TEST(MProfilePlatform, TellsWhatIsWrongWithAnInstruction)
 {
-    constexpr std::uint16_t unknown[][2] = {{0xEEB9, 0x0A40}, {0xEE00, 0x0E10}, {0xEC90, 0x0200}}; // of floating point; mcr p14; ldc p2
+    // Of floating point; of its half precision; mcr p14; ldc p2
+    constexpr std::uint16_t unknown[][2] = {{0xEEB9, 0x0A40}, {0xEC41, 0x0900}, {0xEE00, 0x0E10}, {0xEC90, 0x0200}};
     for (const auto &[first, second] : unknown) {
         for (const char *const tellsUndefined : {"0", "1"}) {
             MProfileProgram program;
             program.handler(3, 0x600, [&] { program.exitWithCause(2); });
             program.code({first, second});
-            const host::Settings settings{{"baseline", "0"}, {"always_undefinstr_over_nocp", tellsUndefined}};
+            const host::Settings settings{{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"always_undefinstr_over_nocp", tellsUndefined}};
             EXPECT_EQ(program.run("QOR_Sarnv8M", settings), *tellsUndefined == '1' ? "1" : "8") << std::hex << first;
         }
     }

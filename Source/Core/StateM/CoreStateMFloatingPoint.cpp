@@ -205,13 +205,14 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 {
     using enum OvalinEncoding;
-    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00, contexts = 1 << 22 | 3 << 14; // contexts: the status registers that hold a context
+    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00, halfMask = 0xEC000F00, half = 0xEC000900; // half: of half precision
+    constexpr std::uint32_t contexts = 1 << 22 | 3 << 14; // the status registers that hold a context
     const OvalinInstruction *const vector = features.mProfile.hasVersion8_1 ? findOvalinInstruction(word) : nullptr;
     const auto is = [vector](auto... encodings) { return vector && ((vector->encoding == encodings) || ...); };
     const bool movesStatus = is(VLDR_sys_T1, VSTR_sys_T1), isOfSecure = is(VSCCLRM_T1, VSCCLRM_T2) || (movesStatus && (word & contexts) == contexts);
     if ((isOfSecure && !isSecure()) || (is(VCTP_T1) && !features.mProfile.vectorLevel))
         return 0;
-    const bool isOfUnit = (word & unitMask) == unit || movesStatus || (vector && vector->isVector());
+    const bool isOfUnit = (word & unitMask) == unit || (features.hasFp16 && (word & halfMask) == half) || movesStatus || (vector && vector->isVector());
     const std::uint32_t reasons = fpAccessTrapWord & ~(upperRegisters | (extensions && extensions->areAny() ? 0 : contextCheck));
     return (features.hasFloatingPoint() || vector) && isOfUnit && reasons ? prepareFloatingPoint(reasons) : 0;
 }
