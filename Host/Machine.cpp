@@ -190,7 +190,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     if (isRefused)
         throw std::runtime_error(refusal);
 
-    const bool controlsInterrupts = debugInterfaces().contains("cluster.vgic"); // and gets those of the timers by itself
+    const bool controlsInterrupts = debugInterfaces().contains("cluster.vgic"); // such a model connects its timers' interrupts by itself
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
         if (!isMProfile && !controlsInterrupts && !core.getState().features.hasInterruptInterface)
@@ -406,7 +406,7 @@ void Machine::restore(const std::string &directory)
     if (!std::filesystem::exists(directory + "/platform-root"))
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
     for (const Core *core : cores)
-        if (core->hasTurn) // the core would complete that instruction in the restored state
+        if (core->hasTurn) // else the core would complete that instruction in the restored state
             throw std::runtime_error(std::string(core->getInstanceName()) + " is in the middle of an instruction");
     transferState(directory, false);
     for (Core *core : cores)
@@ -528,7 +528,8 @@ void Machine::lockedUp(Core &core)
     core.stopCore();
 }
 
-// Whether there can be a vector for AArch32: an instruction that branches, as only the vector for FIQs has room for a handler.
+// Whether the address may hold an exception vector of AArch32: an instruction that branches to the handler. Only the vector for FIQs, the
+// last one, has room for the handler itself.
 bool Machine::hasVectorsOfAArch32(std::uint64_t vector)
 {
     constexpr std::uint64_t ofFiqs = 0x1C;
@@ -547,7 +548,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
     const auto &[pc, handler, vectorOffset, isAArch64] = exception;
     repetitions += pc == handler;
     const char *reason = nullptr;
-    // The vector base is still the one from reset. That is usual in AArch32; in AArch64 the guest has set no vectors.
+    // The vector base address is still 0, as after reset. That is usual in AArch32; in AArch64 the guest has set no vectors.
     if (handler == vectorOffset && (isAArch64 || !hasVectorsOfAArch32(handler)))
         reason = "the guest has set no exception vectors";
     else if (repetitions == manyTimes)

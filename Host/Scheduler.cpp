@@ -78,7 +78,7 @@ public:
         while (fiber && !fiber->finished())
             try {
                 happen();
-            } catch (...) { // an exception has ended it, too
+            } catch (...) { // an exception that leaves the thread ends it, too
             }
     }
 

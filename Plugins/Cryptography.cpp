@@ -104,7 +104,8 @@ constexpr Box products = [] {
     return box;
 }();
 
-// Multiplies the four bytes of each column by the factors, beginning with the byte's own.
+// MixColumns of AES: each byte becomes the sum of the products of its column's four bytes and the factors. The first factor is for the byte
+// itself, the next one for the byte below it, and so on.
 template <unsigned... factors>
 Bytes mixColumns(const Bytes &state)
 {
@@ -144,7 +145,7 @@ void QUORIN_HOST_CALL multiplyPolynomials(void *d, const void *n, const void *m)
     write(d, product);
 }
 
-// --- The same by instructions of the host, each of which does a whole round
+// --- AES and products of polynomials by instructions of the host. Those for AES do a whole round each.
 
 __m128i load(const void *source) { return _mm_loadu_si128(static_cast<const __m128i *>(source)); }
 void store(void *destination, __m128i value) { _mm_storeu_si128(static_cast<__m128i *>(destination), value); }
@@ -229,7 +230,7 @@ Words expandSm4(Words x, const Words &constants)
     return x;
 }
 
-// --- Those of 64-bit words
+// --- Hashes of 64-bit words
 
 std::uint64_t mixLarge(std::uint64_t x, int first, int second, int third) { return rotr(x, first) ^ rotr(x, second) ^ rotr(x, third); }
 std::uint64_t mixSmall(std::uint64_t x, int first, int second, int shift) { return rotr(x, first) ^ rotr(x, second) ^ x >> shift; }

@@ -43,7 +43,7 @@ std::shared_ptr<FastRAM> FastRAM::get()
     std::shared_ptr<FastRAM> memory = sharing().memory.lock();
     if (const std::string file = memory ? "" : findFile(); !file.empty()) {
         sharing().memory = memory = std::make_shared<FastRAM>(file);
-        platform::keepLoaded(); // other copies may use the memory for longer than this one
+        platform::keepLoaded(); // other copies of the library may use the memory for longer than this one
     }
     return memory;
 }
@@ -67,7 +67,7 @@ FastRAM::FastRAM(const std::string &file)
         allocate();
 }
 
-// --- The file
+// --- The configuration file
 
 bool FastRAM::readLine(const std::string &line, std::uint64_t number)
 {

@@ -265,7 +265,7 @@ Tx_Result MemoryPage::serveAcrossBlocks(const MemoryAttributes &attributes, Tran
 {
     record.clearGrant();
     const std::uint64_t length = record.length();
-    // Beats that a block boundary may cut become bytes.
+    // Where the boundary of a block may cut a beat, the pieces are transferred byte by byte.
     const bool wholeBeats = record.log2Size <= static_cast<int>(log2Block) && (address & (record.beatSize() - 1)) == 0;
 
     Tx_Result result = Tx_Result::Ok;

@@ -30,7 +30,8 @@ unsigned granuleLog2(const MemoryMapping &mapping, std::uint64_t address)
     return mapping.getPageSizeLog2(address) < log2PageSize ? PartialPage::log2PartSize : log2PageSize;
 }
 
-// Accesses with one of these flags can't go directly to a lender, or to the stores that wait in a write buffer.
+// Accesses with one of these flags can't go directly to a lender (a cache that lends its lines), or to the stores that wait in a write
+// buffer.
 constexpr std::uint32_t needsChecks = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
 
 // Whether a lender may serve the access without further checks.
@@ -259,7 +260,7 @@ PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32
     const bool isPlain = mayGoDirectly(entry, flags);
     const auto isOpenInPart = [&] { return isDirectInParts() && partialPage->hostPages[(address & 0xfff) >> PartialPage::log2PartSize]; };
     if (count == 0 && (buffered.stores || isOpenInPart()))
-        return PageAccessOk; // nothing is left to find out: the write buffer shows what is direct, or the part is open already
+        return PageAccessOk; // count 0 only looks for direct access: the write buffer shows what is direct, or the part is open
     if (lender && count != 0 && mayBorrow(flags)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
@@ -432,7 +433,7 @@ PageAccessStatus PageState<A, Access>::conclude(Record &record, AccessCheck chec
     if (result == Tx_Result::ExclusiveAbort)
         return PageAccessExclusiveFailed;
     if constexpr (isRead<Access>) {
-        // The core reports the abort later, if at all.
+        // The read ends with a fill value: the core reports the abort later, if at all.
         const std::uint64_t fill = reporter.getAbortFillData();
         for (std::size_t beat = served; beat < transaction.count; ++beat)
             std::memcpy(transaction.data + (beat << transaction.log2Size), &fill, transaction.beatSize());

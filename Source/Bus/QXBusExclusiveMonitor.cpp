@@ -133,7 +133,7 @@ void QXBusExclusiveMonitor::wayChanged()
     masterPort.busMapChanged(0, ~std::uint64_t{0});
 }
 
-// Reads that aren't exclusive change nothing, and needn't be seen.
+// Has the bus lead exclusive and atomic accesses and plain writes through this monitor. Plain reads change nothing, and needn't be seen.
 std::uint32_t QXBusExclusiveMonitor::route(RemapRequest &request)
 {
     constexpr std::uint32_t hints = MemoryAttributes::ReadAllocate | MemoryAttributes::WriteAllocate;
@@ -270,7 +270,8 @@ bool QXBusExclusiveMonitor::covers(const Reservation &reservation, const Access 
            && (!checksWidth || reservation.log2Width == access.log2Width);
 }
 
-// The master's own reservation, else a free one, else that of another master, which loses it. Each loses its own in turn.
+// Chooses the place for a new reservation: that of the master's own, else a free one, else that of another master, which loses its
+// reservation. The places are taken away in turn.
 QXBusExclusiveMonitor::Reservation &QXBusExclusiveMonitor::reservationFor(std::uint32_t masterId)
 {
     auto found = std::ranges::find_if(reservations, [&](const Reservation &reservation) { return reservation.isHeld && reservation.masterId == masterId; });
@@ -315,7 +316,8 @@ void QXBusExclusiveMonitor::traceReservation(const Reservation &reservation, Rea
 void QXBusExclusiveMonitor::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->start_object("impl");
-    cp::fieldBy(*serializer, "next_evict_id", nextVictim, [this](auto victim) { nextVictim = victim % reservations.size(); }); // more may have been saved
+    // The saved monitor may have had more reservations than this one.
+    cp::fieldBy(*serializer, "next_evict_id", nextVictim, [this](auto victim) { nextVictim = victim % reservations.size(); });
     std::size_t saved = reservations.size();
     serializer->start_array("monitors", &saved);
     const std::size_t known = std::min(saved, reservations.size());

@@ -225,7 +225,8 @@ void QXBusMapper::invalidate(const AddressRange &range)
     }, handlers);
 }
 
-// Ends an access here. The channel isn't completed, so the controller is asked again for the next access.
+// Answers an access without sending it on; successful reads get zeros. The channel isn't completed, so the controller is asked again for
+// the next access.
 template <class Access>
 Tx_Result QXBusMapper::finish(DownstreamRequest<Access> &request, Tx_Result result)
 {

@@ -56,7 +56,8 @@ bool isDevice(const MemoryAttributes &attributes)
     return (attributes.attributes & MemoryAttributes::OuterMask) <= MemoryAttributes::OuterDevice && !attributes.isDeviceGRE();
 }
 
-// While a core writes its own stores. It begins and ends when none is on its way that others write.
+// Exists while a core writes its own waiting stores to memory. At its beginning and end, the core waits until nobody else is writing some
+// of them.
 class OwnWriting {
 public:
     explicit OwnWriting(kq::ThreadLock &byOthers) : byOthers(byOthers) { wait(); }
@@ -70,8 +71,8 @@ private:
 
 }
 
-// While somebody else writes the core's stores. Several may do so at once, and none waits for another: a device can keep that one until this one
-// goes on.
+// Exists while somebody other than the core writes its waiting stores, such as a debugger or the timer. Several may do so at once, and
+// none waits for another: a device can keep the first until the second goes on.
 class WriteBuffer::ForCore {
 public:
     explicit ForCore(WriteBuffer &buffer) : buffer(buffer)

@@ -225,7 +225,7 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
     portsInUse |= std::uint64_t{1} << port;
     const bool isForLines = request->record->requestKind == qx::LineLender<Access>::question;
     if (isForLines && (isInReset || arePagesWatched() || !concerns(request->channel->attributes)))
-        return Result::NoTransfer; // the master then makes the access itself, which has to come here
+        return Result::NoTransfer; // no lines to borrow now: the master sends its accesses here as transactions
     if (isInReset && !(request->channel->attributes.attributes & Attributes::Debug)) {
         if (CacheMessages::areWanted(1))
             messages.reportAccessInReset(request->address, *request->record, request->channel->attributes);
@@ -299,7 +299,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     if (record.atomic)
         sent.userWord &= ~atomicClass; // the cache makes plain reads and writes for it
     else if (record.count)
-        sent.attributes &= ~Attributes::Exclusive; // here as well
+        sent.attributes &= ~Attributes::Exclusive; // the same for exclusive accesses
     const KnownAttributes &attributes = attributeSets.keep(sent);
     if (record.atomic)
         return serveAtomic(page.port, {down.address, attributes}, record, attributes);
@@ -320,7 +320,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     record.index = record.count;
     record.clearGrant();
     const bool isWithinLine = down.address % configuration.geometry.lineLength + record.length() <= configuration.geometry.lineLength;
-    const bool isFree = !latencies.hit; // else each access has to come here
+    const bool isFree = !latencies.hit; // direct accesses wouldn't take the time of a hit
     if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
         if (Line *const line = lines.find({down.address, attributes})) // maintenance that waited for the turn may have removed the line
             grant(record, *line, page, isRead);
@@ -339,7 +339,8 @@ qx::Tx_Result Cache::serveAtomic(std::uint32_t port, SpaceAddress address, qx::T
     return result;
 }
 
-// Answers a question about memory below. Masters get no direct access to that; with Preload, they only ask whether it is memory.
+// Answers a request without data, which asks about the memory below: for its allocation tags, or with Preload whether it is memory of the
+// host. Only the answer to the latter has a grant, which masters don't use for accesses.
 template <class Access>
 qx::Tx_Result Cache::askMemory(std::uint64_t address, qx::TransactionRecord &record, const KnownAttributes &attributes)
 {
@@ -390,7 +391,7 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
     record.coherence = 0;
     Result result = Result::Ok;
     std::uint64_t done = 0;
-    std::uint32_t refills = 0; // from the supplier
+    std::uint32_t refills = 0; // lines that came from the supplier, reported together
     do {
         Request part{page.port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
         part.isPreload = isPreload;
@@ -411,8 +412,8 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
     return result;
 }
 
-// Prefetches the lines in the host. If the request is for code that readSimply() may take from the cache below, returns that cache, and in
-// "guesses" where each line probably is.
+// Prefetches the lines of a request into the host's own caches. If the request is for code that readSimply() may take from the cache below,
+// returns that cache, and in "guesses" where each line probably is.
 template <class Access>
 Cache *Cache::guessLines(Page &page, const qx::DownstreamRequest<Access> &down, const KnownAttributes &attributes, Kind kind, Guesses &guesses)
 {
@@ -669,8 +670,9 @@ void Cache::switchOn(bool isOn, bool isNonSecure)
 {
     const bool wasOn = std::exchange(policy.isOn[isNonSecure], isOn);
     attributeSets.policyChanged();
+    // A debugger may do this while an access has the turn. Software can't: models with such a switch have only one core.
     if (wasOn && !isOn)
-        turn.doWhenFree([this, isNonSecure] { maintainAll({.cleans = true, .invalidates = true}, isNonSecure); }); // only debuggers find it taken: the core is alone
+        turn.doWhenFree([this, isNonSecure] { maintainAll({.cleans = true, .invalidates = true}, isNonSecure); });
 }
 
 // --- Lines
@@ -830,7 +832,8 @@ Cache::Answer Cache::transferFurther(Kind kind, const KnownAttributes &attribute
         memory.learn<Access>(record, *sent, address);
         meetNeighbour<Access>(answer.channel, *sent);
     }
-    return {answer.result, static_cast<std::uint8_t>(record.coherence & ~ACE::FromCache), record.elapsedTicks}; // memory leaves that flag set
+    // Memory leaves the request's flag FromCache set.
+    return {answer.result, static_cast<std::uint8_t>(record.coherence & ~ACE::FromCache), record.elapsedTicks};
 }
 
 template <class Access>
@@ -916,7 +919,7 @@ std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)
         if (isSettled)
             break;
         if (question.response & ACE::PassDirty)
-            data = nullptr; // there is one newest copy
+            data = nullptr; // the newest data have come: no other copy may replace them
     }
     return answers;
 }

@@ -203,7 +203,7 @@ private:
     template <class Access> Result access(std::uint32_t port, qx::DownstreamRequest<Access> *request);
     bool concerns(const qx::MemoryAttributes &attributes) const;
     qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
-    // The same, as the set that the cache keeps
+    // The result of attributesAt(), as the object that the cache keeps for all requests with these attributes
     const KnownAttributes &know(std::uint32_t port, const qx::MemoryAttributes &attributes)
     {
         const bool areAsSent = !configuration.portsWithoutWriteThrough && !configuration.sharesPrivateMemory && !domain.innerIsOuter;
@@ -421,7 +421,8 @@ private:
     Answer pass(std::uint32_t port, qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress line, std::uint8_t *data, std::uint32_t size);
 
     // --- Others
-    // Asks the caches above, except the one that the request comes from. The line arrives at data if any has it.
+    // Asks the caches above, except the one that the request comes from. Returns flags of ACE::Response. The line arrives at data if any
+    // has it.
     std::uint8_t askAbove(qx::TransactionKind kind, Request &request, std::uint8_t *data)
     {
         const bool isAnybodyElse = configuration.upstreamPorts > 1 || request.port != 0;

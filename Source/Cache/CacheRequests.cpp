@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-// Requests from above.
+// How the cache serves requests from the masters and caches above it.
 
 namespace cache {
 
@@ -73,7 +73,7 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     Line &line = makeRoom(request);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
-    line.address = address; // where debuggers write meanwhile: writeCopies()
+    line.address = address; // so that writeCopies() finds the place if a debugger writes to the line while it is read
     const bool isShareable = request.isShareable();
     const Kind kind = !isShareable ? Kind::ReadNoSnoop : toWrite ? Kind::ReadUnique : Kind::ReadShared;
 
@@ -182,7 +182,7 @@ Cache *Cache::findSupplier(const KnownAttributes &attributes)
     return isThere && below.cache->readsSimply(*below.attributesThere) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
 }
 
-// Guesses where a line is, and prefetches it in the host while the next ones are looked for.
+// Guesses where a line is, and prefetches it into the host's own caches while the next ones are looked for.
 Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const KnownAttributes &attributes)
 {
     Guess result{lines.guess(line), nullptr};
@@ -210,7 +210,7 @@ bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, st
         line = &lines.chooseVictim(request.address);
         if (line->isValid) {
             report(Work::Eviction, *line->attributes);
-            revokeGrants(*line); // it is never dirty
+            revokeGrants(*line); // lines of a cache for code alone are never dirty
         }
         copyBytes(lines.dataOf(*line), supplier.lines.dataOf(*source), configuration.geometry.lineLength);
         supplier.setUnique(*source, false);
@@ -418,8 +418,8 @@ void Cache::unifyLine(const Request &request)
         snoopedLine.reset();
     }
     Line *const unified = lines.find(line.address);
-    // They go on to memory if cores may read code past this cache: they have done so, or the outer memory types decide, which aren't known
-    // here.
+    // The data go on to memory if cores may read code past this cache: because they have done so before, or because the outer memory types
+    // decide what they cache, which aren't known here.
     const bool mayPassBy = !policy.isInner || codeBelow.contains(line.address.alignedTo(pageSize).value());
     if (unified && unified->isDirty && mayPassBy)
         writeBack(*unified, true);

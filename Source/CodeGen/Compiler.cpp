@@ -69,8 +69,8 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 {
     code.open(owner, StreamAllocator::Main);
 
-    // Host code calls this one, with the address of a translation in rcx. Blocks and stubs run one call deeper, so that
-    // any of them gets back here with a plain return.
+    // By this routine, host code enters the translation whose address is in rcx. Blocks and stubs run one call deeper, so that any of them
+    // gets back here with a plain return.
     const HostRegister saved[] = {rbx, rbp, rsi, rdi, r12, r13, r14, r15};
     stubs.enter = reinterpret_cast<decltype(stubs.enter)>(code.startRoutine());
     code.setBaseRelative(false);
@@ -187,7 +187,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 void Compiler::writeProceed(JumpTargetLookup &lookup)
 {
     CGLabel timeLeft;
-    if (isA64()) { // a comparison may have stored its name in place of the flags
+    if (isA64()) { // a comparison may have been stored in place of its flags: see ComparisonNames.h
         CGLabel haveFlags;
         code.test(variable(&state.hostFlags).as(1), state.NamesComparison);
         code.jump(HostCondition::Zero, haveFlags);
@@ -492,8 +492,8 @@ void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
     to.jump(stubs.leave);
 }
 
-// When a turn ends mustn't depend on how code is translated: after an instruction that was translated alone, the time is only checked where
-// a block would have checked it.
+// A turn has to end at the same instruction however the code is translated: after an instruction that was translated alone, the run loop
+// only checks the time where a block would have checked it.
 void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
 {
     if (!looksAtTime && address > currentPc && TranslationHolder::pageOf(address) == TranslationHolder::pageOf(currentPc))

@@ -19,7 +19,7 @@ constexpr unsigned bytesOf(FpFormat format)
     return 1u << static_cast<unsigned>(format);
 }
 
-// Operands of comparisons with zero.
+// The second operand of comparisons with zero.
 constexpr std::uint64_t positiveZero = 0;
 
 // How the host's instruction for integral values numbers the roundings.
@@ -428,7 +428,7 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Fp
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
     const bool followsModes = rounding == fpscrRounding && calculatesInModes();
-    if (rounding == fpscrRounding) // otherwise the host only calculates while the guest rounds to nearest
+    if (rounding == fpscrRounding) // unless followsModes, the host's code only runs while the guest rounds to nearest
         rounding = toNearest;
     if (format == FpFormat::Half || !canHostRound(toNearest) || followsModes) {
         callFpRoutine(code, routines[format], operands);

@@ -166,7 +166,8 @@ void Compiler::checkLoadedStackPointer(Reg rt)
 }
 
 // Notes that Non-secure code ends here without a branch: at a gateway to the Secure state, the core must know whether software has branched
-// there. Security changes at multiples of 32, and within a page only where each instruction is translated alone.
+// there. The security of memory changes only at multiples of 32 bytes, and within a page of guest code only where each instruction is
+// translated alone.
 void Compiler::noteStraightEnd(CodeGen &to)
 {
     constexpr std::uint32_t granule = 32, barrier = 0xF3BF8F60;
@@ -339,7 +340,8 @@ void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
     cold.jump(goOn);
 }
 
-// A new branch point gets a breakpoint, for which its code must be translated again, if it was already: the run loop looks for it.
+// Passes an instruction that announces a branch (BF) to the branch cache. If the code at the branch point has to be translated again, with
+// a breakpoint, the run loop looks for it.
 void Compiler::announceBranch(std::uint32_t word)
 {
     CGLabel isNew;

@@ -12,8 +12,8 @@
 #include <cstdlib>
 #include <string>
 
-// Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
-// address of the core state's transfer buffer there.
+// Loads and stores. The host code of the access itself is written by the data side (AccessCode): it takes the address in r12 and the value
+// in rcx, or the address of the core state's transfer buffer there.
 
 using namespace x64;
 
