@@ -11,15 +11,15 @@
 
 #include <algorithm>
 
-// Status, exception returns and system registers of AArch32.
+// Writes host code for AArch32 instructions on status registers and system registers, and for RFE and SRS.
 
 using namespace x64;
 
 namespace {
 
-constexpr std::uint32_t anyRefusal = 0xFFE; // outcomes that refuse an access to a system register
+constexpr std::uint32_t anyRefusal = 0xFFE; // a bit for each outcome that refuses an access to a system register
 
-// From the base to what RFE and SRS transfer: the return address, and the status after it
+// The distance from the base register's address to the two words that RFE and SRS transfer: the return address, then the status
 constexpr std::int32_t offsetOfReturnState(bool before, bool increment)
 {
     return increment ? 4 * before : 4 * !before - 8;
@@ -30,7 +30,7 @@ constexpr std::int32_t returnStateSize = 8;
 // --- What the instructions do to status registers and registers of other modes
 
 constexpr std::uint32_t selectsSpsr = 1 << 12, selectsBankedRegister = 1 << 5;
-// IT, T and IL, which instructions for the status don't write; they don't read J either
+// executionStatus: IT, T and IL, which MSR and CPS don't write. hiddenStatus: these and J, which MRS doesn't read.
 constexpr std::uint32_t executionStatus = 0x0610FC20, hiddenStatus = executionStatus | 1u << 24;
 
 RegisterRecord &selectedRegister(CoreStateRuvel &core, std::uint32_t selector)
@@ -162,7 +162,8 @@ void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std
     }
 }
 
-// The mode onto whose stack SRS stores: the one that it names, if the current mode may use that.
+// The mode onto whose stack SRS stores: the one that it names, if the core may use that now. Otherwise the policy for UNPREDICTABLE cases
+// may choose another one.
 std::uint32_t stackModeFor(const CoreStateRuvel &core, std::uint32_t mode)
 {
     if (core.isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || core.exceptionLevel == 3))
@@ -170,7 +171,7 @@ std::uint32_t stackModeFor(const CoreStateRuvel &core, std::uint32_t mode)
     return core.unpredictablePolicy ? core.unpredictablePolicy->replaceStackMode(mode, core.getCurrentMode()) : std::uint32_t{UnpredictablePolicy::noMode};
 }
 
-// The words to store, and the stack pointer of the mode; 0 when that can't be used now.
+// Prepares SRS: puts the return address, the SPSR and the mode's stack pointer into "words". Returns 0 if the core refuses the instruction.
 std::uint32_t QUORIN_HOST_CALL beginReturnState(CoreStateRuvel *core, std::uint32_t mode, std::uint32_t *words)
 {
     const std::uint32_t used = stackModeFor(*core, mode);
@@ -345,7 +346,7 @@ void Compiler::moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint3
         store(rt, ecx);
     code.bind(ignored);
 
-    // Most reads need no call, such as those of a kernel's thread register.
+    // Most reads never come here: code without a call does them, such as those of a kernel's thread register.
     cold.bind(ask);
     storePosition(cold, currentPc);
     cold.callHost(hostRoutine<&Cp15Registers::readCP15>, static_cast<Cp15Registers *>(state.sysCoproc), instruction, value);

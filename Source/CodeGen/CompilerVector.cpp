@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-// Calculations with vectors. Those on integers that the host has instructions for are rows of a table.
+// Writes host code for vector instructions that calculate. Operations on integers for which the host has instructions are rows of a table.
 
 using namespace x64;
 using enum VectorTwoSource;
@@ -21,11 +21,13 @@ struct Compiler::HostCalculation {
         BiasedSwappedInverted,
         IsNotZero,
         Accumulates,
-        Subtracts,               // the result from the destination
+        Subtracts,               // subtracts the result from the destination
         Difference,              // the result of this instruction minus that of "other"
         AccumulatesDifference,
         Saturates,               // an element has saturated if "other", which wraps around, gives another result
-        UpperOfDoubled,          // the upper half of twice a product, whose lower half "other" gives: only the least number squared saturates
+        // The instruction gives the upper half of a product, "other" the lower one: the result is the upper half of the doubled product.
+        // Only the square of the most negative number saturates.
+        UpperOfDoubled,
         RoundedUpperOfDoubled,
     };
 
@@ -159,7 +161,8 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
         code.movdqu(xmm0, element(rd, 16));
         code.vector(subtractions[size], xmm0, xmm1);
         break;
-    case H::UpperOfDoubled: case H::RoundedUpperOfDoubled: // The result that is too large shows as the least number: it becomes the greatest.
+    case H::UpperOfDoubled: case H::RoundedUpperOfDoubled:
+        // The only result that is too large shows as the most negative number: it becomes the greatest.
         loadConstant(xmm2, inEachElement(std::uint64_t{1} << ((8u << size) - 1), size));
         code.vector(pcmpeqw, xmm2, xmm0);
         code.vector(pxor, xmm0, xmm2);
@@ -230,7 +233,8 @@ void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &op
         executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, findFloatCalculation(routine, operands));
 }
 
-// Writes a call of the fast routine for ordinary numbers, which needs no general registers and never traps. Null if there is none.
+// Returns a function that writes a call of the fast routine for zeros and normal numbers, which needs no general registers and never traps.
+// Null if there is no such routine.
 std::function<void(CGLabel &fails)> Compiler::findFloatCalculation(VectorRoutine general, const VectorOperands &operands)
 {
     const bool hasModes = isA64() && !state.usesHostArithmetic;
@@ -304,7 +308,7 @@ void Compiler::loadConstant(HostVector to, std::uint64_t bothHalves)
     code.vector(punpcklqdq, to, to);
 }
 
-// Repeats the lowest element of the host register, which changes.
+// Copies the lowest element of the general host register "from" to all elements of the vector. Changes "from" and rax.
 void Compiler::broadcast(HostVector to, HostRegister from, std::uint32_t size)
 {
     if (size < 3) {
@@ -361,8 +365,8 @@ void Compiler::shiftElementsRounding(HostVector v, HostVector scratch, std::uint
     code.vector(additions[size], v, scratch);
 }
 
-// Stores the result in xmm0. Where xmm2 isn't all ones, an element has saturated, which sets FPSR.QC: unless that is set already, the
-// routine does the work once more and sets it.
+// Stores the result, which is in xmm0. Where xmm2 isn't all ones, an element has saturated, which sets FPSR.QC: unless that is set already,
+// the routine does the work once more and sets it.
 void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &operands,
                               const std::function<void()> &store)
 {
@@ -386,7 +390,7 @@ void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &oper
 void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge)
 {
     const VectorTrace trace(*this, rd, form);
-    // One source where the bits of a third are set, else the other
+    // Bitwise selections: the result has the bits of whereSet where "bits" has ones, and those of whereClear elsewhere.
     const struct {
         VectorTwoSource operation;
         Reg whereSet, whereClear, bits;
@@ -582,7 +586,7 @@ void Compiler::narrowSaturating(const VectorForm &form, bool isSigned, bool toUn
     static constexpr VectorInstruction packs[2][2] = {{packsswb, packssdw}, {packuswb, packusdw}};
     static constexpr VectorInstruction widenings[2][2] = {{pmovsxbw, pmovsxwd}, {pmovzxbw, pmovzxwd}};
     code.movdqa(xmm1, xmm0);
-    if (!isSigned) { // the host would take the greatest for negative
+    if (!isSigned) { // the host takes them for signed numbers: the largest would become zero
         loadConstant(xmm2, inEachElement((1u << (8u << form.size)) - 1, form.size + 1));
         code.vector(form.size == 0 ? pminuw : pminud, xmm0, xmm2);
     }
@@ -598,7 +602,7 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
     const VectorTrace trace(*this, rd, form);
     using O = VectorOneSource;
     if (form.element != VectorElement::Float) {
-        // What is the same as a shift
+        // These do the same as a shift.
         switch (operation) {
         case O::Narrow: return shiftVector(Shift, form, rd, rn, 0);
         case O::SaturatingNarrow: return shiftVector(SaturatingShift, form, rd, rn, 0);
@@ -617,7 +621,7 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
             return;
         default: break;
         }
-        // What is the same as an operation on the source and zero
+        // These do the same as an operation on the source and zero.
         static constexpr struct {
             O operation;
             VectorTwoSource same;

@@ -2,8 +2,8 @@
 
 #include <optional>
 
-// Vectors of floating-point numbers. As with single ones, the host computes while its results can only be those of the
-// guest, and a routine does the rest.
+// Writes host code for vector instructions on floating-point numbers. As for scalars, the host's instructions calculate while their results
+// can only be those of the guest, and a routine does the rest.
 
 using namespace x64;
 using enum VectorTwoSource;
@@ -11,8 +11,8 @@ using enum PackedInstruction;
 
 namespace {
 
-// The range of normal results, without the smallest normal one, which may have been rounded up from a tiny number. Twice a number's pattern
-// (which drops the sign) plus "bias" is then less than "limit", as signed integers.
+// A quick test for normal results: twice a number's pattern (which drops the sign) plus "bias" is less than "limit", as signed integers.
+// The smallest normal number fails, too, as it may have been rounded up from a tiny one.
 struct alignas(16) NormalRange {
     std::uint64_t bias[2], limit[2];
 };
@@ -47,9 +47,9 @@ bool Compiler::hostHasHalves()
     return has;
 }
 
-// Vectors of AArch32 always round to nearest and flush denormal numbers to zero, so the host's code must look for these. maybeInexact: the
-// host may raise the inexact flag for a result that the guest flushes without one. Then its code is only used while the guest's flag is set
-// already.
+// Executes a vector instruction by the code that "host" writes, and where that fails by the routine. Vectors of AArch32 always round to
+// nearest and flush denormal numbers to zero, so the host's code must look for these. maybeInexact: the host may raise the inexact flag for
+// a result that AArch32 flushes without one. Then its code is only used there while the guest's flag is set already.
 void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, bool maybeInexact,
                              const std::function<void(CGLabel &fails)> &host)
 {
@@ -70,7 +70,7 @@ void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operan
 void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails)
 {
     struct alignas(16) Range {
-        std::uint32_t bias[4], limit[4]; // a denormal plus the first is less than the second, as signed numbers
+        std::uint32_t bias[4], limit[4]; // twice a denormal's pattern plus "bias" is less than "limit", as signed numbers
     };
     static constexpr Range denormals{{0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF}, {0x80FFFFFF, 0x80FFFFFF, 0x80FFFFFF, 0x80FFFFFF}};
     if (isA64())
@@ -95,7 +95,8 @@ void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsig
 // that flag is set already, there is no need to look. The sources mustn't be denormal. Changes xmm2 to xmm4.
 void Compiler::checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails)
 {
-    // If the exponents, as they are stored, add up to more, not even what an addend leaves of the product is too small.
+    // If the sum of the biased exponents is greater, no bit of the product lies below the least denormal number: then a tiny result is
+    // exact, also after an addition.
     alignas(16) static constexpr std::uint32_t tooSmall[4] = {150, 150, 150, 150};
     constexpr unsigned inexactFlag = 4;
     if (isA64())
@@ -215,7 +216,7 @@ void Compiler::checkSmall(HostVector a, HostVector b, unsigned elementBytes, uns
     checkOnes(code, xmm2, bytes, fails);
 }
 
-// --- Half precision. The host calculates with singles and rounds these: of a sum or a product, that is right.
+// --- Half precision. The host calculates with singles, and rounds them to halves: for sums and products, rounding twice does no harm.
 
 // Fails unless all are zeros, or their patterns without the sign lie in a range: with "bias" added to twice the pattern, the right
 // ones are less than "limit", as signed numbers. Changes xmm3 to xmm5.
@@ -609,7 +610,7 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
             checkOnes(code, xmm0, form.bytesOfResult(), fails);
         }
         code.cvttps2dq(xmm0, xmm1);
-        // The most negative number stands for whatever doesn't fit.
+        // The host's result is the most negative number for whatever doesn't fit.
         code.movdqa(xmm1, xmm0);
         loadConstant(xmm2, 0x8000000080000000);
         code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);

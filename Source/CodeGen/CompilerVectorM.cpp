@@ -23,12 +23,12 @@ constexpr VectorElement Any = VectorElement::Integer, Sign = VectorElement::Sign
 
 enum class Second : std::uint8_t { Vector, General };
 
-// Calculations that are the same as one of another profile
+// Instructions that calculate like one of another profile
 struct SameCalculation {
     OvalinEncoding encoding;
     VectorTwoSource operation;
     Second second = Second::Vector;
-    bool hasSign = false; // for unsigned numbers, bit 28 is set
+    bool hasSign = false; // the instruction has a signed and an unsigned form: bit 28 is set for the unsigned one
 };
 constexpr SameCalculation integerCalculations[] = {
     {OvalinEncoding::VADD_T1, Add},
@@ -128,7 +128,8 @@ constexpr BlockAccess blockAccesses[] = {
 // Moves to the lower or the upper halves of elements, some after a right shift by a constant
 constexpr struct Narrowing {
     OvalinEncoding encoding;
-    bool shifts = false, rounds = false, saturates = false, toUnsigned = false; // toUnsigned: the results are unsigned, though the sources are signed
+    // toUnsigned: the results are unsigned, though the sources are signed
+    bool shifts = false, rounds = false, saturates = false, toUnsigned = false;
 } narrowings[] = {
     {OvalinEncoding::VMOVN_T1},
     {OvalinEncoding::VQMOVN_T1, false, false, true},
@@ -615,7 +616,8 @@ void Compiler::multiplyHalves(std::uint32_t size, bool isSigned, bool areUpper, 
     storeVector(rd, xmm0, 16);
 }
 
-// The upper halves of twice the products. Only the square of the least number is too large.
+// Stores the upper halves of the doubled products. Only the square of the most negative number is too large: for that, the code jumps to
+// "saturates".
 void Compiler::multiplyDoubling(std::uint32_t size, bool rounds, Reg rd, Reg rn, Reg second, CGLabel &saturates)
 {
     const unsigned width = 8u << size;

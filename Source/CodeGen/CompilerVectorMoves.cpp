@@ -196,7 +196,8 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
     storeVector(rd, xmm0, form.bytesOfResult());
 }
 
-// --- Structures, whose members lie in registers that follow each other. A post-index is a register, or the bytes.
+// --- Structures, whose members lie in registers that follow each other. With writeback, the base grows by postIndex, or without such a
+// register by the bytes transferred.
 
 void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address address, Reg postIndex,
                                   const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment)
@@ -219,7 +220,8 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         dataSide.emitAlignmentFault(cold, abort, isStore ? MisalignedAccess::Store : MisalignedAccess::Load);
         code.bind(allowed);
     }
-    if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // beginAccess does this for several elements
+    // beginAccess() does this for several elements.
+    if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange))
         callCore(hostRoutine<&CoreState::traceStoredRange>, r12, bytes);
     beginAccess(CoreState::IsOfVector | (isStore ? CoreState::IsStore : 0u), 1u << size, bytes >> size);
     if (isStore) {

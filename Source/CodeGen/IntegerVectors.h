@@ -10,8 +10,8 @@
 #include <type_traits>
 #include <utility>
 
-// Vector instructions on integers, written with the compiler's own vectors: it finds instructions of the host for them, or does
-// without. Files that include this are compiled for different hosts, and each has all routines: one for each operation, size of
+// Routines for vector instructions on integers, written with the compiler's vector types: it finds instructions of the host for them, or
+// does without. Files that include this are compiled for different hosts, and each has all routines: one for each operation, size of
 // elements and sign.
 
 namespace {
@@ -347,7 +347,7 @@ private:
         } else if constexpr (operation >= DoublingMultiply && operation <= DoublingMultiplySubtract) {
             const Numbers halfOfIt = product(n, readSecond()), doubled = addLargest(halfOfIt, halfOfIt);
             writeHeld(operation == DoublingMultiply ? doubled : addLargest<operation == DoublingMultiplySubtract>(read<width>(vectorAt(core, operands.d)), doubled));
-        } else { // shifts to half the size
+        } else { // right shifts whose results have half the size
             constexpr bool rounds = operation == SaturatingRoundingShift || operation == SaturatingRoundingShiftToUnsigned;
             constexpr bool toUnsigned = operation == SaturatingShiftToUnsigned || operation == SaturatingRoundingShiftToUnsigned;
             writeSaturated<isSigned && !toUnsigned>(shiftLargestRight(n, rounds));

@@ -9,8 +9,8 @@
 
 using namespace x64;
 
-// The instructions of translated loops. The code of each may change rax, rcx, rdx, xmm0 and xmm1. As long as it may still leave the loop,
-// it has changed no guest register that it reads.
+// Writes the instructions of translated loops. The code of each may change rax, rcx, rdx, xmm0 and xmm1. As long as it may still leave the
+// loop, it has changed no guest register that it reads.
 
 namespace {
 
@@ -91,7 +91,8 @@ void LoopTranslator::load(CodeGen &code, HostRegister to, Reg from)
         code.mov(to, *host);
 }
 
-// Copies a register as a result. One of 32 bits clears the upper half, even if it stays in the same register.
+// Copies a guest register to the host register of a result. A result of 32 bits clears the upper half, even if it stays in the same
+// register.
 void LoopTranslator::copy(CodeGen &code, HostRegister to, Reg from)
 {
     if (to.size == 4 && hostOf(from, 4) == to)
@@ -100,7 +101,7 @@ void LoopTranslator::copy(CodeGen &code, HostRegister to, Reg from)
         load(code, to, from);
 }
 
-// A result of 32 bits has cleared the upper half of its register.
+// Stores a result with all 64 bits: one of 32 bits has cleared the upper half of "from".
 void LoopTranslator::store(CodeGen &code, Reg to, HostRegister from)
 {
     const auto host = hostOf(to, 8);
@@ -217,7 +218,8 @@ void LoopTranslator::calculate(Calculation calculation, unsigned width, bool set
     if (!setFlags)
         return;
     step.flags = calculation == Calculation::Subtract ? Step::OfDifference : Step::OfOthers;
-    // If the result has replaced the first source, that can be computed from the others.
+    // To set the flags once more, the calculation is repeated. If its result has replaced the first source, that is computed back from the
+    // result and the second source. The flags of And follow from the result alone.
     if (calculation == Calculation::And && result)
         step.neededAgain = result;
     else
@@ -629,7 +631,8 @@ void LoopTranslator::access(const Access &access, const GuestAddress &address)
 void LoopTranslator::writeAccess(const Access &access, const GuestAddress &address)
 {
     const AccessCode::Window &found = *steps[current].window;
-    // The distance from where the window begins. Only a near one fits into host instructions.
+    // rdx becomes the distance of the address from the beginning of the window. Host instructions can only subtract a beginning near
+    // address 0 as a constant.
     const auto isNear = [](std::uint64_t distance) { return distance + (1u << 30) < 1u << 31; };
     const std::int32_t distance = (address.before ? address.offset : 0) - (isNear(found.first) ? static_cast<std::int32_t>(found.first) : 0);
     const HostRegister base = source(code, address.base, rdx);
@@ -821,8 +824,8 @@ void LoopTranslator::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_
 
 // --- Floating point and vectors
 
-// The host's result isn't the guest's if it is a NaN. The smallest normal number may have been rounded up from a tiny one, which
-// the guest reports.
+// Leaves the loop if the host's result may not be the guest's: if it is a NaN or, with maybeTiny, the smallest normal number. That may have
+// been rounded up from a tiny number, which the guest reports.
 void LoopTranslator::checkScalar(HostVector result, unsigned bytes, bool maybeTiny)
 {
     if (!maybeTiny) {

@@ -213,7 +213,8 @@ void LoopTranslator::followBytes(const Bytes &atEntry)
     }
 }
 
-// Scalars must have zeros above them. For registers that may come from outside the loop, the entry checks that.
+// Finds out at which steps vector registers have zeros above a scalar. Where the loop needs these zeros in a register that may come from
+// outside, the entry checks for them.
 void LoopTranslator::followBytes()
 {
     bytesNeeded.fill(16);
@@ -300,7 +301,8 @@ const std::uint8_t *LoopTranslator::write(TranslationHolder &newHolder, const Wa
     holder = &newHolder;
     ways = newWays;
     followFlags({});
-    // If code can come to the loop's end without the step that sets the flags, the entry finds them in the core state.
+    // Ordinary code may come to its branch without having executed the step that sets the flags. Then the loop expects them in the core
+    // state.
     if (const int setter = flagsAt[0].setter; setter >= 0 && steps[setter].address < straightFrom)
         followFlags({FlagState::stored});
     followBytes();
@@ -371,7 +373,7 @@ void LoopTranslator::leaveIf(HostCondition condition)
     isLeft = true;
 }
 
-// Either way, the host's flags then are as a subtraction leaves them.
+// Stores the host's flags as the guest's in the core state. Afterwards the host has them as a subtraction leaves them.
 void LoopTranslator::storeFlags(CodeGen &to, Step::Flags flags)
 {
     if (flags == Step::OfDifference)
@@ -382,7 +384,7 @@ void LoopTranslator::storeFlags(CodeGen &to, Step::Flags flags)
         flagsInHost = Step::OfDifference;
 }
 
-// Stores the flags as they are before the current step.
+// Puts the guest's flags from before the current step into the core state, unless they are there already.
 void LoopTranslator::restoreFlags(CodeGen &to)
 {
     const FlagState &known = flagsAt[current];
@@ -409,7 +411,8 @@ void LoopTranslator::jumpBack(std::uint64_t target)
     cold.jump(interrupted);
 }
 
-// Lets all iterations of a waiting loop pass at once that fit the turn: nothing else runs before it ends.
+// Ends the turn at once in a loop that only waits: nothing else runs before, so the core is charged for as many whole iterations as fill
+// the rest of the turn.
 void LoopTranslator::passTurns()
 {
     code.mov(rax, tickBudget);
@@ -438,7 +441,8 @@ void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)
     to.jump(ways.proceed);
 }
 
-// Puts the guest registers where ordinary code expects them. Changes neither rdx nor the flags.
+// Puts the guest registers where ordinary code expects them: in their pinned host registers or in the core state. Changes neither rdx nor
+// the flags.
 void LoopTranslator::giveBack(CodeGen &to)
 {
     const auto isAtHome = [&](unsigned bit) { return bit < pinnedHosts.size() && hosts[bit] == pinnedHosts[bit]; };
@@ -456,7 +460,7 @@ void LoopTranslator::giveBack(CodeGen &to)
     to.mov(r10, variable(&state.directPages));
 }
 
-// Whether the loop uses the host register of a pinned register for another one
+// Whether the loop keeps another guest register in this one's pinned host register
 bool LoopTranslator::isDisplaced(const PinnedRegister &pinned) const
 {
     return hosts[pinned.number] == inState && std::find(hosts.begin(), hosts.begin() + 32, pinned.host.number) != hosts.begin() + 32;
@@ -536,7 +540,8 @@ void LoopTranslator::writeWaysOut(std::uint8_t *branch)
     cold.mov(guestPc, rdx);
     cold.jump(ways.proceed);
 
-    // A loop that is left too often soon after the time before loses its translation: the branch of ordinary code leads there again.
+    // A loop that is left too often, each time soon after the last, loses its translation: the branch of ordinary code gets back its old
+    // target.
     constexpr std::int32_t soon = 512, allowed = 64;
     std::int32_t distanceBefore;
     std::memcpy(&distanceBefore, branch, sizeof distanceBefore);

@@ -25,11 +25,11 @@ struct PinnedRegister;
 // where it branches back.
 class LoopTranslator final : public OpEmitter {
 public:
-    // Stubs that go on at the guest address in r12: with a check of the time, and without.
+    // Stubs that continue with ordinary code at the guest address in r12: "proceed" checks first whether the turn has ended.
     struct Ways {
         const std::uint8_t *proceed = nullptr, *goOnStraight = nullptr;
     };
-    // Which vector instruction does the same as an operation, if one does.
+    // Finds the host's vector instruction that does the same as an operation of the guest, or none.
     using FindInstruction = std::function<VectorInstruction(VectorTwoSource, const VectorForm &)>;
 
     LoopTranslator(CoreState &state, AccessCode &dataSide, FindInstruction findInstruction);
@@ -40,8 +40,8 @@ public:
     bool isComplete();
     // The guest addresses outside the loop to which it can lead.
     std::vector<std::uint64_t> exits() const;
-    // Writes the translation, and returns its entry for the branch of ordinary code whose distance is at "branch". Code that comes to that
-    // branch has executed all instructions from straightFrom on.
+    // Writes the translation, and returns its entry. The caller leads a branch of ordinary code there, whose distance is at "branch". Code
+    // that comes to that branch has executed all instructions from straightFrom on.
     const std::uint8_t *write(TranslationHolder &holder, const Ways &ways, std::uint8_t *branch, std::uint64_t straightFrom);
 
     void unsupportedOperation(const char *name) override;
@@ -168,7 +168,7 @@ private:
         std::function<void(CodeGen &)> write;
         std::uint64_t reads = 0, writes = 0;
         std::uint8_t bytes = 16;     // size of the value in written vector registers, above which there are zeros
-        std::uint64_t scalars = 0;   // vector registers of which only "bytes" count, but whose upper part gets into the result
+        std::uint64_t scalars = 0;   // vector registers read as scalars of this size, with zeros above them that get into the result
         bool mayLeave = false;       // the code may leave the loop, before it has changed anything
         bool alwaysLeaves = false;   // the code always leaves the loop here: ordinary code executes the instruction
         // Of a load or store: which memory it is expected to access
@@ -178,8 +178,8 @@ private:
         std::optional<std::uint64_t> target{};
         bool isConditional = true;   // for a branch
         // For steps that set the condition flags: setFlagsAgain writes code that sets the host's flags once more, while the registers in
-        // neededAgain are unchanged.
-        enum Flags : std::uint8_t { None, OfDifference, OfOthers } flags = None; // after a difference, the host's carry is the opposite of the guest's
+        // neededAgain are unchanged. After a difference, the host's carry is the opposite of the guest's.
+        enum Flags : std::uint8_t { None, OfDifference, OfOthers } flags = None;
         std::function<void(CodeGen &)> setFlagsAgain{};
         std::uint64_t neededAgain = 0;
         bool readsFlags = false;
@@ -296,7 +296,7 @@ private:
     TranslationHolder *holder = nullptr;
     Ways ways;
     std::map<std::uint64_t, CGLabel> labels;
-    CGLabel interrupted, unusual; // exits; the guest address is in rdx
+    CGLabel interrupted, unusual; // ways out at the turn's end, and for what the loop's code can't do; the guest address is in rdx
     std::size_t current = 0; // index of the step that is being written
     CGLabel exit;
     bool isLeft = false; // the current step jumps to "exit"

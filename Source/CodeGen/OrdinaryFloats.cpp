@@ -8,8 +8,8 @@
 #include <immintrin.h>
 #include <utility>
 
-// Vectors of floating-point numbers that are zeros or normal ones, and stay so: for them the host's arithmetic is right whenever the
-// guest rounds to nearest, and raises the same flags. All others are left to the general routines.
+// Fast routines for vectors of floating-point numbers that are zeros or normal ones, and stay so: for them the host's arithmetic is right
+// whenever the guest rounds to nearest, and raises the same flags. All others are left to the general routines.
 
 #pragma GCC target("avx2,fma,f16c")
 
@@ -17,7 +17,8 @@ namespace {
 
 using enum VectorTwoSource;
 
-constexpr std::uint32_t flushHalfToZero = 1u << 19, isUnfinished = 1; // isUnfinished: the routine has done nothing, and the general one must
+// isUnfinished: what a routine returns if it has changed nothing, and the general one must execute the instruction
+constexpr std::uint32_t flushHalfToZero = 1u << 19, isUnfinished = 1;
 
 template <class Element, unsigned bytes = bytesOfRegister>
 using Vector [[gnu::vector_size(bytes)]] = Element;
@@ -81,7 +82,8 @@ struct Halves {
         const __m256i packed = _mm256_packs_epi32(__m256i(integers), __m256i(integers));
         return RegisterHalves(_mm256_castsi256_si128(_mm256_permute4x64_epi64(packed, 8)));
     }
-    // Rounding twice only goes wrong where a single looks like the middle between two halves, because the first rounding has made it that.
+    // Rounding to a single and then to a half only goes wrong if the first rounding has made the sum exactly the middle between two halves.
+    // Sums that look like this are calculated once more, and rounded to odd.
     static Numbers multiplyAdd(Numbers n, Numbers m, Numbers added)
     {
         constexpr std::int32_t lostBits = 0x1FFF, middle = 0x1000;
@@ -164,8 +166,8 @@ RegisterHalves isOrdinary(RegisterHalves patterns)
 template <class Format, class... Patterns>
 bool areOrdinary(Patterns... patterns) { return areAllOnes((isOrdinary<Format>(patterns) & ...)); }
 
-// Whether all results are the guest's. The smallest normal number may have been rounded up, so it isn't. Zeros are right where "mayBeZero"
-// has ones.
+// Whether all results are certainly the guest's. The smallest normal number isn't, as it may have been rounded up from a tiny one, and
+// zeros only are where "mayBeZero" has ones.
 template <class Format>
 bool areOrdinaryResults(typename Format::Numbers results, typename Format::Integers mayBeZero)
 {
@@ -311,7 +313,7 @@ constexpr bool mayUnderflow(VectorTwoSource operation)
     return accumulates(operation) || operation == Multiply || operation == MultiplyExtended || operation == Divide;
 }
 
-// Whether products are certainly finite. Needed where they are no results, as only results are checked.
+// Whether products are certainly finite. Needed where they are only intermediate results, which nothing else checks.
 template <class Format>
 bool areSmall(RegisterHalves n, RegisterHalves m)
 {
@@ -509,7 +511,7 @@ template <class Format, VectorOneSource operation>
     return isUnfinished;
 }
 
-// --- Integers of the same size, perhaps with a fraction: "index" has its bits
+// --- Conversions to and from integers and fixed-point numbers of the same size. The operands' "index" is the number of fraction bits.
 
 template <class Format>
 RegisterHalves toIntegers(typename Format::Numbers whole, bool areSigned)
@@ -664,7 +666,7 @@ template <VectorTwoSource operation>
     return isUnfinished;
 }
 
-// These instructions round sums to odd, and raise no flags. As doubles, products are exact, and so are most sums.
+// These instructions round sums to odd, and raise no flags. Products are exact as singles, and most sums as doubles.
 template <bool ofMatrices>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL addBFloatProducts(CoreState *core, VectorOperands operands)
 {
@@ -675,7 +677,8 @@ template <bool ofMatrices>
     const bool byElement = operands.second == VectorOperands::Element;
     const RegisterHalves d = repeated(vectorAt(*core, operands.d), bytes), n = repeated(vectorAt(*core, operands.n), bytes);
     const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 4 * static_cast<unsigned>(operands.index) : 0), byElement ? 4 : bytes);
-    // Powers of two between which no product and no sum of products leaves the range of singles
+    // Whether all numbers are zero or lie between 2^-exponent and 2^exponent, so that no product and no sum of products leaves the range of
+    // singles
     const auto areModerate = [](Singles::Numbers a, int exponent) {
         const auto twice = Vector<std::uint32_t>(a) << 1;
         const auto power = [](int e) { return static_cast<std::uint32_t>(127 + e) << 24; };

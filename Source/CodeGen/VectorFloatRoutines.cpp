@@ -55,7 +55,7 @@ Elements<Value> readElements(CoreState &core, unsigned place, unsigned firstByte
     return elements;
 }
 
-// The result of an instruction while its elements are computed.
+// The result of an instruction. each() calculates its elements and writes them, or returns 1 with nothing written if one of them traps.
 template <class Value>
 class Result {
 public:
@@ -158,7 +158,8 @@ struct TwoSource {
         return result.each(count, [&](unsigned i) { return calculate(unit, operation, d[i], n[i], m[i]); });
     }
 
-    // Numbers are pairs of a real and an imaginary part; the second one is rotated.
+    // Calculates one part of a complex number. Each is a pair of elements, the real part and the imaginary one. The second source is
+    // rotated by the angle in the operation's name.
     static Value calculateComplex(FloatingPointOperations<Format> &unit, VectorTwoSource operation, Value d, const Elements<Value> &n,
                                   const Elements<Value> &m, unsigned real, bool isImaginary)
     {

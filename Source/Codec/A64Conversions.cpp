@@ -41,7 +41,7 @@ template <unsigned lowestBit> std::uint64_t findRegisterOrSp(const GenericInstru
     return number < zeroRegister ? number : number == stackPointer ? zeroRegister : noField;
 }
 
-// --- Constants. If several encodings hold the same constant, a decoded record keeps its own.
+// --- Constants. If several encodings can hold the same constant, a decoded record tells which one it came from.
 
 void readArithmetic(GenericInstruction &record, std::uint64_t packed)
 {
@@ -152,8 +152,8 @@ void readExtension(GenericInstruction &record, std::uint64_t option)
     record.operands |= extensions[option];
 }
 
-// The extension of an offset register, or of an operand beside SP. If it changes nothing, the record has LSL. The fields are "is 64 bits
-// wide" and the option.
+// The extension of an offset register, or of the second operand in calculations with SP. If it changes nothing, the record has LSL. The
+// fields are "is 64 bits wide" and the option.
 void readExtensionOrShift(GenericInstruction &record, std::uint64_t packed)
 {
     const unsigned plain = packed >> 3 ? uxtx : uxtw, kind = extensions[packed & 7];
@@ -462,7 +462,7 @@ std::uint64_t findTurnedSigned(const GenericInstruction &record)
     return (offset >= 0) << 8 | turn<8>(static_cast<std::uint64_t>(offset >> size) & 0xff, 8 - size);
 }
 
-// The fields sf, N, immr and imms of a constant. isOwnBitmask: neither MOVZ nor MOVN can make it.
+// Whether the fields sf, N, immr and imms encode a constant. isOwnBitmask: and neither MOVZ nor MOVN can make it.
 bool isBitmask(std::uint64_t fields)
 {
     const bool is64 = fields >> 13;
@@ -476,7 +476,7 @@ bool isOwnBitmask(std::uint64_t fields)
     const std::uint64_t value = *expandBitmask(fields & 0x1fff);
     return onlyHalfword(cut(value, is64)) < 0 && onlyHalfword(cut(~value, is64)) < 0;
 }
-// The fields N, immr and imms, with the smallest possible rotation
+// Whether the fields N, immr and imms encode a constant with the smallest possible rotation
 bool isExactBitmask(std::uint64_t fields)
 {
     const auto value = expandBitmask(static_cast<std::uint32_t>(fields));

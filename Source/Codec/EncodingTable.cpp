@@ -53,7 +53,7 @@ constexpr struct Place {
     {"shift", Field::Operands, 0, 5, 0x30000007},
     {"kind", Field::Operands, 0, 4, 0x3000003b}, // shape of a vector's immediate
     {"special", Field::Operands, 5, 5, 0x30000029},
-    {"element", Field::Operands, 6, 2, unspecified}, // size of those in an iWMMXt register
+    {"element", Field::Operands, 6, 2, unspecified}, // size of the elements in an iWMMXt register
     {"size", Field::Operands, 10, 3, 0x3000000f},
     {"mode", Field::Operands, 13, 3, 0x30000010},
     {"type", Field::Operands, 16, 5, 0x50000000},
@@ -64,7 +64,7 @@ constexpr struct Place {
     {"spsr", Field::Operands, 15, 1, 0x3000002f},
     {"sysm", Field::Operands, 0, 8, 0x3000002e},
     {"position", Field::Operands, 10, 6, 0x44011f00},
-    {"before", Field::Operands, 3, 1, 0x30000027}, // of lists
+    {"before", Field::Operands, 3, 1, 0x30000027}, // with "up", the addressing mode of a register list
     {"up", Field::Operands, 2, 1, 0x30000027},
     {"wback1", Field::Operands, 0, 1, 0x30000026},
     {"all", Field::Operands, 8, 2, 0x30000028}, // 1 exception return, 2 user registers
@@ -76,7 +76,7 @@ constexpr struct Place {
     {"flags", Field::Operands, 5, 4, 0x30000055},
     {"first", Field::Operands, 0, 4, 0x30000018},
     {"then", Field::Operands, 12, 4, 0x30000023},
-    {"wback", Field::Operands, 0, 2, unspecified}, // for vector structures: none, by their size, by a register
+    {"wback", Field::Operands, 0, 2, unspecified}, // what is added to the base of vector structures: nothing, their size, or a register
     {"spacing", Field::Operands, 2, 1, 0x30000040},
     {"align", Field::Operands, 13, 3, 0x30000041},
     {"form", Field::Form, 0, 8, unspecified},
@@ -140,7 +140,7 @@ std::uint64_t findA32Immediate(const GenericInstruction &record)
             = std::rotl(static_cast<std::uint32_t>(record.immediate), static_cast<int>(rotation * 2));
         return value < 256 ? rotation << 8 | value : noField;
     };
-    // A decoded record keeps its own rotation.
+    // A decoded record is encoded with the rotation that its word had.
     if (record.form == 1 && packed(record.operands & 15) != noField)
         return packed(record.operands & 15);
     for (unsigned rotation = 0; rotation < 16; rotation++)
@@ -508,8 +508,9 @@ struct EncodingTable::Encoding {
     FlagSetting flagSetting = FlagSetting::Keeps;
     WordPattern fixed, expected;
     FieldExpression condition, flagSettingBit, operationField;
-    std::uint32_t operandsFixed = 0, operandsVarying = 0; // bits of the record's operands that the row sets, and those that come from fields
-    std::uint32_t operandsPreferred = 0; // bits that only tell equal encodings apart
+    // Bits of the record's operands that the row sets, and those that come from fields
+    std::uint32_t operandsFixed = 0, operandsVarying = 0;
+    std::uint32_t operandsPreferred = 0; // bits of the operands that only choose between encodings of the same instruction
     bool hasCondition = false;
     bool isAlways = false; // unconditional even in an IT block
     std::vector<std::int16_t> operations; // by the value of the operation field; -1 for none

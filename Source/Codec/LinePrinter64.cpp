@@ -156,7 +156,8 @@ void A64Line::hint()
 {
     const CodecContext &context = surroundings.context;
     const unsigned number = record.operation;
-    constexpr std::uint32_t authentication = 0xff005580; // a bit for each hint that signs or authenticates addresses: 7, 8, 10, 12, 14 and 24 to 31
+    // A bit for each hint that signs or authenticates addresses: 7, 8, 10, 12, 14 and 24 to 31
+    constexpr std::uint32_t authentication = 0xff005580;
     const bool isKnown = number < 5 || number == 20 || (number == 5 && context.has(hasSEVL))
                          || (number == 16 && context.has(hasRAS)) || (number == 17 && context.has(hasStatisticalProfiling))
                          || (number < 32 && authentication >> number & 1 && context.has(hasV83AddrSign));
@@ -204,7 +205,7 @@ void A64Line::moveImmediate()
                 shift);
 }
 
-// Prints LDR or STR, with letters for ordering and privilege inserted.
+// Prints LD or ST, the letters for acquire and release, and "rest".
 void A64Line::loadOrStore(std::string_view rest)
 {
     text(isLoad() ? "LD" : "ST");
