@@ -243,7 +243,7 @@ void data(Judgement &judgement, Operands)
                                        : judgement.record.operands & 31 || judgement.record.immediate;
     dataFlags(judgement, what, isShifted, byRegister);
     if (byRegister)
-        return; // rows with a shift by a register have a rule for SP and PC
+        return; // another rule of the same row checks SP and PC
     if (judgement.isA32())
         dataA32(judgement, what, isImmediate);
     else
@@ -531,7 +531,7 @@ void wmmxOffset(Judgement &judgement, Operands)
         judgement.unpredictable();
 }
 
-// T16
+// 16-bit T32 instructions
 
 void highAdd(Judgement &judgement, Operands)
 {
@@ -567,7 +567,7 @@ void highMove(Judgement &judgement, Operands)
         judgement.deprecated();
 }
 
-// BX PC would leave the T32 state: UNPREDICTABLE where there is no other.
+// BX PC switches from T32 to A32: UNPREDICTABLE for version 6-M, which has no A32, and in the Kestrix state.
 void stateOfPc(Judgement &judgement, Operands operands)
 {
     if (operands[0] == 15 && (judgement.context.has(targeting6M) || judgement.context.isa() == IsaMode::Kestrix))
@@ -605,7 +605,7 @@ void startsItBlock(Judgement &judgement, Operands)
     always(judgement, {});
 }
 
-// T32
+// 32-bit T32 instructions
 
 void notKestrix(Judgement &judgement, Operands)
 {
@@ -686,7 +686,7 @@ void pairAccess(Judgement &judgement, Operands)
         judgement.unpredictable(writesPcBase);
 }
 
-// Registers of the M profile by their number. Bit 7 selects the Non-secure copy.
+// Whether MRS or MSR of the M profile names a special register that exists. Bit 7 of its number selects the Non-secure copy.
 void specialRegister(Judgement &judgement, Operands)
 {
     const CodecContext &context = judgement.context;
@@ -823,7 +823,7 @@ void loadsTwice(Judgement &judgement, Operands operands)
         judgement.unpredictable();
 }
 
-// The fields N, immr and imms. Rotations by more than an element are redundant.
+// Marks bitmask immediates that rotate an element by its whole size or more. Operands: N, immr, imms.
 void rotatesTooFar(Judgement &judgement, Operands operands)
 {
     const std::uint64_t elementBits = operands[0] ? 63 : std::bit_floor(static_cast<std::uint64_t>(~operands[2] & 63)) - 1;

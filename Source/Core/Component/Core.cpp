@@ -75,8 +75,8 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
 
 Core::~Core()
 {
-    messageInterface.reset(); // it listens to trace sources of all other parts,
-    executionSteps.reset();   // and so do these
+    messageInterface.reset(); // first, as these two listen to trace sources of all other parts
+    executionSteps.reset();
     scheduler.setTimingModels(nullptr);
     timingModels.reset();
     disconnect(); // so that the scheduler isn't notified when other parts leave the clock
@@ -388,7 +388,7 @@ void Core::runUntilStopped()
     clearRunFlags();
     do {
         serveRequests();
-        scheduler.lookAtAllowance(); // another instruction set may have longer blocks
+        scheduler.lookAtAllowance(); // the limit depends on the current instruction set
         if (state->runUntilStop() && !(state->runFlags & RunFlag::Stop))
             state->execute();
         state->isStepping = false;
@@ -533,8 +533,8 @@ void Core::afterBusAccess(std::uint64_t time)
         scheduler.fireBusEvent(false);
 }
 
-// The access may let other threads run. Stores to the exclusive reservation are watched meanwhile, but only once an access has been seen to
-// do so: until then, goesOn() ends the reservation to be safe.
+// A bus access may let other threads run, which could store to this core's exclusive reservation. Such stores are only watched once an
+// access has been seen to let others run: until then, goesOn() ends the reservation to be safe.
 void Core::mayWait()
 {
     if (accessesWait && hasTurn && !state->isInDebugAccess())
@@ -546,7 +546,7 @@ void Core::goesOn()
     if (!hasTurn || state->isInDebugAccess())
         return;
     bool haveOthersRun = scheduler.runsFromHere();
-    haveOthersRun |= scheduler.hasTimePassed(); // in which only devices may have run
+    haveOthersRun |= scheduler.hasTimePassed(); // even if no other core has run, devices may have
     accessesWait |= haveOthersRun;
     if (memory->hasReservation())
         memory->reviewReservation(haveOthersRun);

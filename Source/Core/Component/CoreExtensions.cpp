@@ -434,7 +434,7 @@ SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
     return fromLevel[std::min<std::size_t>(level, 3)];
 }
 
-// Translated code depends on which registers exist.
+// Called when a register has been added or intercepted: drops translated code, which depends on the registers that exist.
 bool CoreExtensions::accept()
 {
     core.requestCodeCacheFlush();

@@ -204,7 +204,8 @@ std::uint64_t CoreScheduler::countCycles()
     return clock.countCycles(host.currentTimeTicks() + getTimeAhead(), state->instructionCount);
 }
 
-// Records the time that the core has reached, before its clock changes, and counts positions from there.
+// Notes the time that the core has reached, and counts positions in the turn from there: at the end of a turn, before the core sleeps, and
+// before its clock changes.
 void CoreScheduler::settle()
 {
     reachedTime = timeReached();
@@ -740,8 +741,8 @@ void CoreScheduler::createThread()
     thread->start();
 }
 
-// Whether the core itself is calling, for a device or a tool. Nothing else tells that from a host that ends the simulation while the core
-// waits for the device.
+// Whether the caller runs on the stack of the core's own thread, as a device or a tool does that the core calls. Nothing else tells it from
+// a host that ends the simulation while the core waits for the device.
 bool CoreScheduler::isOnOwnStack() const
 {
     const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));

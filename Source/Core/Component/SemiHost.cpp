@@ -387,7 +387,7 @@ std::uint64_t SemiHost::open()
             return StandardOutput;
         return stream == 2 && config.useStandardError ? std::uint64_t{StandardError} : failure;
     }
-    // By half the mode, in the order of fopen's "r", "r+", "w", "w+", "a" and "a+".
+    // Indexed by half the mode, which has the order of fopen's "r", "r+", "w", "w+", "a" and "a+" (each followed by its binary form)
     static constexpr int access[] = {
         O_RDONLY, O_RDWR, O_WRONLY | O_CREAT | O_TRUNC, O_RDWR | O_CREAT | O_TRUNC, O_WRONLY | O_CREAT | O_APPEND,
         O_RDWR | O_CREAT | O_APPEND, O_RDONLY, O_RDONLY};
@@ -452,7 +452,7 @@ void SemiHost::serializeFiles(cp::SerializationInterface &serializer)
     }
     for (auto &[handle, file] : list) {
         std::int64_t position = 0;
-        // Of a deleted file: its contents, or an earlier handle for the same file
+        // Only for a deleted file: its contents or, if an earlier handle has the same file, that handle
         std::optional<std::string> contents;
         std::uint64_t earlier = 0;
         if (serializer.is_saving()) {

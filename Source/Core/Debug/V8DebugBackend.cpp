@@ -108,12 +108,14 @@ void V8DebugBackend::reset(bool powerOn)
         ports.halted.drive(false);
     }
     reportedEvent.reset();
-    constexpr unsigned haltingDebug = 14; // before version 8, the reset is a vector that can be caught
+    constexpr unsigned haltingDebug = 14; // of MDSCR
+    // Before version 8, the reset is a vector that can be caught.
     const bool isVectorCaught = features.isClassic && !powerOn && hasBit(caughtVectors, 0), halts = hasBit(monitorControl, haltingDebug);
     const bool isResetCaught = features.isClassic ? isVectorCaught && isHaltingEnabled() : *caughtEvents & Reset;
     if (isVectorCaught && !halts && areDebugExceptionsEnabled())
         core.catchVector();
-    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & (Request | InputRequest) : 0; // while the core was held in reset
+    // Requests to halt that were made while the core was held in reset
+    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & (Request | InputRequest) : 0;
     pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep) | requested;
     hasSampled = false;
     if (powerOn) {
@@ -380,7 +382,8 @@ std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 
 // --- Status and locks
 
-// On cores with Hyp mode, software can only write the debugger's bits while the OS lock is set, in order to restore them.
+// Writes DBGDSCR, before version 8. On cores with Hyp mode, software can only write the debugger's bits while the OS lock is set, in order
+// to restore them.
 void V8DebugBackend::setClassicStatus(std::uint64_t value)
 {
     constexpr std::uint32_t haltingDebug = 1 << 14, transferModes = 3 << 20, sendsInstructions = 1 << 13;
@@ -420,7 +423,7 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     reportStatus();
 }
 
-// --- Writes that count late
+// --- Writes that take effect at the next context synchronization
 
 void V8DebugBackend::takeEffect(bool isDelayed, const LateWrite &write)
 {

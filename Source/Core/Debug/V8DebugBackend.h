@@ -17,9 +17,10 @@ class CoreStateRuvel;
 class DebugWindow;
 struct DebugFeatures;
 
-// The debug logic of a 64-bit core. The core's own software uses breakpoints, watchpoints, software steps and vector catches,
-// the locks that an operating system holds while it saves these registers, and a channel to a debugger. An external debugger
-// can halt the core, have it execute instructions, and use the same breakpoints; what it sees is in Debug/External.
+// The debug logic of a core of the A or R profile, also of versions before 8. The core's own software uses breakpoints, watchpoints,
+// software steps and vector catches, the locks that an operating system holds while it saves the debug registers, and a channel to a
+// debugger. An external debugger can halt the core, have it execute instructions, and use the same breakpoints; the registers that it sees
+// are in Debug/External.
 class V8DebugBackend final : public CoreUnit {
 public:
     static constexpr std::uint32_t maxBreakpoints = 16;
@@ -33,8 +34,8 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Whether debug exceptions are enabled in the core's current state; those of BRK always are. Only points need to be enabled in MDSCR;
-    // only steps need a handler in AArch64.
+    // Whether debug exceptions of a kind are enabled in the core's current state; those of BRK always are. Points are breakpoints,
+    // watchpoints and vector catches, which MDSCR must enable. Steps are only taken to a handler in AArch64.
     enum Kind { Points, Steps };
     bool areDebugExceptionsEnabled(Kind kind = Points) const;
     // Whether software single-steps the core in its current state.
@@ -43,8 +44,8 @@ public:
     bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size); // in the aligned block around the address
     // If a watchpoint matches, address becomes the one to report.
     bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, std::uint32_t accessLevel);
-    // Called when an AArch32 exception is taken to this offset in a vector table. True if a vector catch is taken there before the handler
-    // runs.
+    // Called when an AArch32 exception is taken to this offset in a vector table. True if software takes a vector catch there before the
+    // handler runs; before version 8, the core can halt there instead.
     bool catchesVector(std::uint32_t vectorOffset);
     // Stores why the core takes a debug exception, for the handler.
     void setMethodOfEntry(DebugEvent event);
@@ -55,7 +56,7 @@ public:
     // A power-on reset is over, but a debugger keeps the core from starting.
     void heldAfterPowerOn();
 
-    // --- What the platform says, and hears
+    // --- Signals from and to the platform, and the core's configuration
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
                        HypEnable, HypNonInvasiveEnable, // of real-time cores without AArch64
                        OutsideAccess, SoftwareAccess }; // before version 8: debug registers on the bus are used by an external debugger, and open to software
@@ -68,7 +69,7 @@ public:
         bool isOverPowerDown = false; // debuggers request power by the ROM table, and catches by the cross triggers
         bool ignoresResetRequests = false;
         std::uint32_t instructionBuffer = 0; // how many instructions a debugger can send ahead of the core
-        std::uint64_t unknownAddress = 0; // of breakpoints and watchpoints after a reset of the debug logic
+        std::uint64_t unknownAddress = 0; // in breakpoints and watchpoints after a reset of the debug logic
         bool hasViewOfEachState = true; // Secure and Non-secure bus accesses see each other's writes only after a context synchronization
         bool hasLargeAddresses = false; // of 52 bits
         bool closedTrapsComeFirst = false; // traps to an EL3 closed to the debugger make an access UNDEFINED, before any other trap
@@ -100,7 +101,7 @@ public:
     // takes no exception.
     bool haltsFor(DebugEvent event);
     bool isAboutToHalt() const { return reportedEvent.has_value(); }
-    bool masksInterrupts(std::uint32_t level); // of the interrupts that are taken to this level
+    bool masksInterrupts(std::uint32_t level); // whether a debugger masks those taken to this level
     // The debugger can't enter the Secure state.
     bool isSecureStateClosed() const { return transferStatus & SecureDebugDisabled; }
     bool isClosedToDebugger(std::uint32_t level) const { return level == 3 ? isSecureStateClosed() : level == 2 && transferStatus & HypDebugDisabled; }
@@ -110,7 +111,7 @@ public:
     bool catchesExceptions = false;
     void levelEntered(bool byReturn);
     bool isHalted() const { return haltStatus != running; }
-    void requestHalt(); // by a register, on cores that have one for that
+    void requestHalt(); // a debugger has written to DBGDRCR, before version 8
     bool isExecuting() const { return !instructions.empty(); } // instructions from the debugger
     // Whether the core halts when its software accesses breakpoints or watchpoints.
     bool trapsSoftwareAccess() const;
@@ -134,8 +135,8 @@ public:
     void setEDPRCR(std::uint64_t value);
     std::uint64_t getEDWAR() const { return watchedAddress; }
     // Without power none of these registers can be accessed, and most can't while the OS lock is set. Breakpoints, watchpoints and monitors
-    // also need permission to debug or observe the core, and EL3 can close them to debuggers of some security states. These are numbered as
-    // on buses.
+    // also need permission to debug or observe the core, and EL3 can close them to debuggers of some security states (0 Secure, 1
+    // Non-secure, 2 Root, 3 Realm).
     bool isReachable() const { return isPowered() && !isDoubleLocked(); }
     bool isUnlocked() const { return !osLocked && isReachable(); }
     enum class Unit { Points, Monitors };
@@ -229,7 +230,7 @@ public:
 
     // Traps accesses of EL0 to the channel (MDSCR.TDCC), and software's accesses to breakpoints for an external debugger (EDSCR.TDA).
     const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap, softwareAccessTrap;
-    // The same rule for registers of the channel other than its data: on some cores it doesn't hold while the core is halted.
+    // The access rule for registers of the channel other than its data: the given one, which some cores lift while they are halted.
     SystemRegisterAccessControl *ruleOfChannel(SystemRegisterAccessControl *rule);
     // A rule for registers that are UNDEFINED while the function returns true.
     SystemRegisterAccessControl &makeRule(std::function<bool()> isUndefined);
@@ -282,7 +283,7 @@ private:
     bool isAArch32Kernel() const; // a kernel in AArch32, or its applications
     bool isSecure() const;        // false where there is only one security state
     std::uint32_t exceptionLevel() const; // Secure modes of an AArch32 EL3 count as EL1
-    std::uint32_t targetLevel() const;    // that takes debug exceptions
+    std::uint32_t targetLevel() const;    // the one that takes debug exceptions
     bool isRoutedToEL2() const;
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
@@ -299,7 +300,7 @@ private:
     void completeWrites();
     void serializeWrites(cp::SerializationInterface &serializer);
     void serializeRequests(cp::SerializationInterface &serializer);
-    // A debugger sees transfers of the core as late as other writes, unless the core is halted.
+    // Updates the channel's flags when the core has read or written a word: at once while it is halted, otherwise as late as other writes.
     void transfer(LateWrite::Effect effect);
     void setClassicStatus(std::uint64_t value);
     bool hasOneState() const; // a single security state; only before version 8
@@ -369,7 +370,7 @@ private:
     std::uint32_t withPartner(std::uint32_t control, bool isOfBreakpoint) const;
     bool isCaughtForEver(std::uint32_t vector) const;
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
-    std::optional<std::uint32_t> findCaughtVector() const; // the vector at the PC: its bit in DBGVCR, times 4
+    std::optional<std::uint32_t> findCaughtVector() const; // the vector at the PC, as four times the number of its bit in DBGVCR
     void reportVector(std::uint32_t vector) { events.fire(3, vector); }
 
     CoreStateRuvel &core;
@@ -404,7 +405,8 @@ private:
              hypInvasive = false, hypNonInvasive = false;
     } authentication; // input signals
 
-    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16, InputRequest = 32 }; // first four: EDECR, EDESR
+    // The first four as in EDECR and EDESR
+    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16, InputRequest = 32 };
     enum TransferBits : std::uint32_t { // of EDSCR, for the debugger alone
         InstructionOverrun = 1u << 28,
         HasAdvanced = 1u << 25,

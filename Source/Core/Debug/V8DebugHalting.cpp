@@ -335,7 +335,7 @@ bool V8DebugBackend::takeHaltRequest()
     return true;
 }
 
-// What a request to halt counts as for a core that waits for interrupts or events.
+// The event by which a request to halt wakes a core that waits for interrupts or events; none for events that only a running core has.
 static std::optional<EventSource> endOfWaits(DebugEvent event)
 {
     switch (event) {
@@ -378,7 +378,7 @@ void V8DebugBackend::halt(DebugEvent event)
     ports.halted.drive(true);
 }
 
-// Reports what a debugger should have cleared. Only before version 8.
+// Prints which status bits a debugger should have cleared before it restarts the core. Only before version 8.
 void V8DebugBackend::tellWhatIsLeft() const
 {
     constexpr std::uint32_t failures = 0x1C0, sendsInstructions = 1 << 13;
@@ -502,7 +502,8 @@ std::uint32_t V8DebugBackend::takeSentWord()
     return word;
 }
 
-// Accesses the core's memory from this thread, which is safe while the core is halted.
+// Stores the word that the debugger has sent at the address in register 0, or loads the word for the debugger from there, and advances the
+// address. Runs in the debugger's thread, which is safe while the core is halted.
 void V8DebugBackend::transferWord(bool isStore)
 {
     constexpr std::uint32_t length = 4;

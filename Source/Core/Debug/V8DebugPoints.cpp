@@ -39,7 +39,7 @@ constexpr std::uint32_t wholeWord = 0b1111, secondHalfword = 0b1100; // that a b
 
 std::uint64_t V8DebugBackend::extendAddress(std::uint64_t value) const
 {
-    const unsigned above = 63 - (options.hasLargeAddresses ? 52 : 48); // the highest bit that an address can have
+    const unsigned above = 63 - (options.hasLargeAddresses ? 52 : 48); // how many bits lie above an address
     return static_cast<std::uint64_t>(static_cast<std::int64_t>(value << above) >> above);
 }
 
@@ -330,7 +330,7 @@ std::uint32_t V8DebugBackend::withPartner(std::uint32_t control, bool isOfBreakp
 
 void V8DebugBackend::warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const
 {
-    constexpr std::uint32_t mask = 31 << 24; // of addresses, which these breakpoints lack
+    constexpr std::uint32_t mask = 31 << 24; // the address mask, which only watchpoints have here
     const Point &point = (isBreakpoint ? breakpoints : watchpoints)[number];
     const std::uint32_t control = isBreakpoint ? point.written.control | (written & mask) : point.written.control;
     if (!features.isClassic || !(control & 1) || point.control == point.written.control)
@@ -357,7 +357,7 @@ void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x00FFE1E7 | (core.features.hasRealmManagement ? 1u << 29 : 0);
     std::uint32_t control = value & implemented;
-    // From version 8 on, one bit selects each halfword; without AArch32 there are none to select.
+    // From version 8 on, software selects whole halfwords, and without AArch32 always the whole word.
     if (!features.isClassic) {
         constexpr std::uint32_t firstBytes = 0b0101 << 5, allBytes = 0b1111 << 5;
         const std::uint32_t selected = core.features.max32BitEL < 0 ? firstBytes : control & firstBytes;
@@ -410,7 +410,7 @@ bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
         if (choice == RepeatsBytesOfValue)
             return difference >> mask == 0 && hasBit(bytes, byte & (watchpoint.value & 4 ? 3 : 7));
     }
-    // A value in the upper half of a doubleword selects from that half.
+    // If the watchpoint's address isn't a multiple of 8, its control register selects among the four bytes from there.
     const unsigned unit = watchpoint.value & 4 ? 2 : 3;
     return difference >> unit == 0 && hasBit(bytes, byte & ((1u << unit) - 1));
 }
@@ -540,7 +540,7 @@ void V8DebugBackend::catchVectors(std::uint32_t vectors)
         });
 }
 
-// Each table of vectors has eight bits, by the places in it.
+// DBGVCR has eight bits for each vector table, one for each vector. The first one of the table is firstBit.
 bool V8DebugBackend::isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const
 {
     return hasBit(caughtVectors, firstBit + offset / 4);
@@ -560,7 +560,7 @@ std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
     if (!isAArch32Kernel() || !areDebugExceptionsEnabled())
         return {};
     const std::uint64_t here = core.getCurrentPC();
-    // Also when only the second halfword of an instruction lies there
+    // A 32-bit T32 instruction is also caught if only its second halfword lies at the vector.
     const std::uint32_t offset = here % 4 == 2 && core.debugger->currentInstructionSize() == 4 ? 2 : 0;
     const auto findIn = [&](std::uint32_t table, std::uint32_t firstBit) -> std::optional<std::uint32_t> {
         const std::uint64_t place = here + offset - table;
@@ -575,13 +575,13 @@ std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
     return isSecure() && !core.isEL3AArch64() ? findIn(core.vectorAddress(MonitorMode, 0), ofMonitor) : std::nullopt;
 }
 
-// If a breakpoint and a vector catch match the same instruction, only one is taken. True if that is the vector catch.
+// Whether a vector catch at the PC is taken in place of a breakpoint there: only one of them is.
 bool V8DebugBackend::isHiddenByVector() const
 {
     return vectorPoint && findCaughtVector() && !(core.unpredictablePolicy && core.unpredictablePolicy->breakpointsComeBeforeVectors());
 }
 
-// True if it is the breakpoint.
+// Whether a breakpoint at the PC is taken in place of a vector catch there.
 bool V8DebugBackend::isHiddenByBreakpoint()
 {
     for (std::uint32_t number = 0; number < core.features.breakpointCount; ++number)

@@ -33,8 +33,8 @@ enum Injection : std::uint64_t {
     CountsDown = 1ull << 31,
 };
 
-// Trace tools know registers that change by themselves by number. Those of error records begin here. Tools may have stored the numbers, so
-// that new registers come last.
+// Trace tools are told of registers that change by themselves, and know them by number. The numbers of error records begin here. Tools may
+// have stored them, so that new registers are added at the end of the list.
 constexpr std::uint32_t firstNumber = 0x120;
 enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERXPFGCDN, ERXPFGCTL, ERRSELR, ERXMISC1, ERXMISC2 }; // places in the list below
 constexpr struct {
@@ -148,7 +148,8 @@ void CoreErrorRecords::keepSelection(const std::function<void()> &access)
     std::tie(selected, isSelectionUnknown) = selection;
 }
 
-// Recorded errors survive: after a reset that an error has caused, software is to find it.
+// The status and address of a recorded error stay, as writing 0 doesn't clear them: after a reset that an error has caused, software is to
+// find it.
 void CoreErrorRecords::resetRecords(bool ofCluster)
 {
     for (std::uint32_t number = 0; number < entries.size(); ++number) {
@@ -310,7 +311,7 @@ void CoreErrorRecords::writeAddress(std::uint64_t value)
         entry->record->address = value & writable;
 }
 
-// The first two can't be accessed while the status marks them as valid.
+// ERXMISC0 and ERXMISC1 read as 0 while the status marks them as valid.
 std::uint64_t CoreErrorRecords::readMisc(std::uint32_t number) const
 {
     const Entry *const entry = chosen();

@@ -16,8 +16,8 @@ constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software only has the
 // Bits of SCR_EL3 and HCR_EL2
 constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2, fiqToEL2 = 3, irqToEL2 = 4;
 
-// The redistributor compares in the same way. A non-maskable interrupt is only masked if the mask excludes its whole half of the
-// priorities.
+// Whether the priority mask holds an interrupt back; the redistributor compares in the same way. A non-maskable interrupt is only masked if
+// the mask excludes its whole half of the priorities.
 bool isMaskedBy(std::uint8_t mask, const Priority &priority)
 {
     return priority.isNonMaskable ? (priority.value & nonSecureHalf) > (mask & nonSecureHalf) : priority.value > mask;
@@ -490,7 +490,7 @@ bool CPUInterface::isSignalled(const Interrupt &interrupt) const
            && (active.isIdle() || preemptionLevel(interrupt.priority.value, interrupt.group) < preemptionLevel(active.running(), interrupt.group));
 }
 
-// An interrupt for the other security state is an FIQ, which goes to EL3.
+// Interrupts of group 0 are FIQs, and so are those for the other security state, which go to EL3.
 bool CPUInterface::isSignalledAsFiq(Group group) const
 {
     if (group == Group::Zero)
@@ -907,7 +907,8 @@ void CPUInterface::setBypassSwitches(std::uint32_t value)
     irqBypass.isDisabled = value >> 2 & 1 || !hasBypass;
 }
 
-// A guest that uses system registers can't choose how interrupts are signalled to it.
+// Called when ICC_SRE is written. It also concerns the guest, which can't choose how interrupts are signalled to it if it uses system
+// registers.
 void CPUInterface::switchesChanged()
 {
     guest.systemRegistersChanged();

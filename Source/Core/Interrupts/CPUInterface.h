@@ -93,12 +93,12 @@ public:
 
     Comms redistributor;    // "redistributor_s"
     kq::Signal maintenance;          // "vcpumntirq"
-    kq::Signal legacyIrq, legacyFiq; // "legacy_irq" and "legacy_fiq": bypass inputs that don't reach the core
+    kq::Signal legacyIrq, legacyFiq; // "legacy_irq" and "legacy_fiq": outputs of version 2 for bypass inputs that don't reach the core
     // An interrupt input that bypasses the interface, and reaches the core until software enables interrupts that use the same line.
     void setBypass(CoreSignal signal, bool level);
 
-    // --- Registers of the current security state. Those that both groups have are selected by the group's number. Reading takes the
-    // interrupt, unless a debugger reads.
+    // --- Registers of the current security state. Those that both groups have are selected by the group's number. Reading ICC_IAR takes
+    // the interrupt, unless a debugger reads.
     std::uint32_t readICC_IAR(unsigned group, bool takes);
     std::uint32_t readICC_NMIAR1(bool takes);
     std::uint32_t readICC_HPPIR(unsigned group) const { return group ? viewOfGroup1() : viewOfGroup0(); }
@@ -219,10 +219,10 @@ public:
     std::uint32_t fitId(std::uint32_t id, bool isLong, const char *reg) const;
 
     const bool hasNonMaskable, extendedRange;
-    const bool ignoresOutOfOrder, idleIsLowest; // ignores ends of any interrupt but the highest active one; in memory, idle reads as 0xFF
+    const bool ignoresOutOfOrder, idleIsLowest; // ignores ends of any but the highest active interrupt; GICC_RPR reads as 0xFF while idle
     const std::uint32_t identification;         // GICC_IIDR
     const bool isVersion2;                      // there are no system registers, only pages in memory
-    const bool ignoresUnexpectedDeactivation;   // while the end of an interrupt already deactivates it
+    const bool ignoresUnexpectedDeactivation;   // ignores commands to deactivate an interrupt while its end already does that
     const unsigned priorityBits, lowestBinaryPoint;
     const bool isHiddenWithoutSecureDebug; // in Debug state without Secure debug, hides registers of interrupts that EL3 takes
     const bool injectsVirtual;                  // the redistributor can give interrupts directly to guests

@@ -14,7 +14,7 @@ namespace GICv3 {
 namespace {
 
 // The fields of a list register: an interrupt for the guest, and its state. If there is no physical interrupt behind it, bit 9 of the field
-// for that one's number requests a maintenance interrupt when the guest ends it.
+// for the physical number (tellEnd) requests a maintenance interrupt when the guest ends this one.
 constexpr std::uint64_t pending = 1ull << 62, activeState = 1ull << 63, hardware = 1ull << 61, tellEnd = 1ull << 41, inGroup1 = 1ull << 60,
                         nonMaskableBit = 1ull << 59;
 constexpr std::uint32_t idOf(std::uint64_t list) { return static_cast<std::uint32_t>(list); }
@@ -70,7 +70,7 @@ void VirtualCPUInterface::reset()
     update();
 }
 
-// --- Choosing
+// --- Choosing the interrupt for the guest
 
 unsigned VirtualCPUInterface::findCandidate() const
 {
@@ -371,8 +371,8 @@ std::uint32_t VirtualCPUInterface::readICV_HPPIR(unsigned group) const
     return candidate != nothing && groupOf(candidateAt(candidate)) == group ? idOf(candidateAt(candidate)) : none;
 }
 
-// If there is no physical interrupt behind it, and the hypervisor uses version 2, too, the field for the physical number contains the
-// sender.
+// The number by which the guest knows the interrupt in a list register. If guest and hypervisor both use version 2, it contains the sender,
+// which the field for the physical number holds if there is no physical interrupt.
 std::uint32_t VirtualCPUInterface::idFor(std::uint64_t list, bool isLegacy) const
 {
     const std::uint32_t id = idOf(list);
@@ -408,7 +408,8 @@ void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, const char *reg
     if (!dropped)
         physical.traces.fire(EndOfNone, id, sentBy, isNonSecure, true);
     const bool deactivates = !(guestControl & separateDeactivation);
-    // The list register with the highest priority among those with this number, and among those of them that this access may end
+    // The list register with the highest priority among those with this number (listed), and among those of them that this access may end
+    // (found)
     unsigned listed = listCount, found = listCount;
     const auto isEnded = [&](std::uint64_t list) { return list & activeState && groups >> groupOf(list) & 1; };
     const auto isBetter = [this](unsigned list, unsigned than) { return than == listCount || priorityOf(lists[list]) < priorityOf(lists[than]); };
@@ -502,7 +503,7 @@ void VirtualCPUInterface::writeICV_CTLR(std::uint32_t value)
                   | (value & 2 ? separateDeactivation : 0));
 }
 
-// --- In memory
+// --- Registers in memory, for software of version 2
 
 std::uint32_t VirtualCPUInterface::readListPage(unsigned index) const
 {

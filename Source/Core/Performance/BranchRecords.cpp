@@ -30,7 +30,7 @@ constexpr std::uint64_t informationBits = 0x7FFF00003FE3;
 constexpr std::uint64_t cyclesAreUnknown = std::uint64_t{1} << 46;
 constexpr std::uint32_t bankSize = 32;
 
-constexpr unsigned lateNumber = 57; // not used by lateRegister
+constexpr unsigned lateNumber = 57; // of these registers in core.lateRegisters; no constant of lateRegister has it
 
 // Registers whose changes are reported to trace tools. Of the bank's records, these are the newest and the oldest.
 enum Update : std::uint32_t { Function, Timestamp, Newest, Oldest = Newest + 3 };

@@ -246,8 +246,8 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
     return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
-// Whether events of the current state may not be counted. EL3 decides that for Secure software. If EL1 is in AArch32 there, it decides for
-// its applications. Before version 8, the platform decides for all.
+// Whether events of the current state may not be counted. For Secure software, EL3 decides that, and if EL1 is in AArch32, SDER can allow
+// it for applications. Before version 8, the platform must allow it, too.
 bool PerformanceMonitors::isClosed() const
 {
     constexpr unsigned watchesApplications = 1; // SDER32_EL3.SUNIDEN
@@ -528,8 +528,8 @@ void PerformanceMonitors::coreWokeUp()
         setTimer();
 }
 
-// While the core sleeps, it only counts events of other threads and, with timing annotation, cycles. If there are neither, the timer is set
-// again when the core wakes up.
+// Called by the timer, and returns the cycles until its next call, or 0 for none. While the core sleeps, it only counts events of other
+// threads and, with timing annotation, cycles. If there are neither, the timer is set again when the core wakes up.
 std::uint64_t PerformanceMonitors::onTimer()
 {
     advance();
@@ -539,7 +539,8 @@ std::uint64_t PerformanceMonitors::onTimer()
     return core.scheduler->isAsleep() && !goesOn ? 0 : waitForOverflow();
 }
 
-// Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.
+// Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns. Returns
+// the cycles until then, or 0 if no overflow is awaited.
 std::uint64_t PerformanceMonitors::waitForOverflow()
 {
     constexpr std::uint64_t never = ~0ull;

@@ -232,7 +232,7 @@ void ProfilingSampler::end()
         waitForSample();
 }
 
-// --- What it does
+// --- What the sampled instruction does
 
 void ProfilingSampler::noteBranch(std::uint64_t target, bool isIndirect)
 {

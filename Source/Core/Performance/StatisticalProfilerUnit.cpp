@@ -15,7 +15,7 @@ namespace {
 
 // PMSCR_EL1 and PMSCR_EL2
 constexpr unsigned profileEL0 = 0, profileLevel = 1, withContext = 3, withPhysicalAddresses = 4, withTimestamp = 5, withPhysicalTime = 6;
-// PMSICR, which has the lower half of it for the interval's count
+// PMSICR: the lower half has the count of the interval, the bits from this one on that of its random part
 constexpr unsigned randomCount = 56;
 // PMSFCR
 constexpr unsigned filterEvents = 0, filterType = 1, filterLatency = 2, filterExcluded = 3, ofBranches = 16, ofLoads = 17, ofStores = 18;
