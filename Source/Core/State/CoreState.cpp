@@ -401,7 +401,7 @@ void CoreState::semihostingCall(std::uint32_t size)
         const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{SemiHost::DoneByClient};
         const bool isRepeated = action == SemiHost::ToBeRepeated
                                 || (action != SemiHost::DoneByClient && semihosting->handleSemihostingCall() == SemiHost::ExecuteAgain);
-        if (isRepeated && pc == next) { // else who was told has sent the core elsewhere
+        if (isRepeated && pc == next) { // otherwise whoever has handled the call has changed the PC
             pc -= size;
             itWord = conditions;
         }

@@ -110,7 +110,7 @@ public:
     std::uint8_t coreNumber = 0;         // number in the cluster
     std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
-    std::uint8_t wentStraight = 0;       // see OpTranslator
+    std::uint8_t wentStraight = 0;       // see OpTranslator::wentStraight()
     std::uint8_t runsAlone = 0;          // each instruction runs alone, because the run is about to reach its limit
     alignas(16) std::byte vectorCopies[10][16] = {}; // of xmm6 to xmm15, while a memory access calls C++
     alignas(16) std::byte transferBuffer[128] = {}; // for data between translated code and the routines that it calls
@@ -189,7 +189,8 @@ public:
     // To be called after an instruction that was executed outside translated code.
     void countInstructionAndTick();
     bool isStepping = false;
-    // The last instruction ran alone. As part of a block, it wouldn't be followed by a check of the time and of interrupts.
+    // The last instruction ran alone (see runsAlone), but from within a block of translated code, where neither time nor interrupts would
+    // be checked after it.
     bool isWithinBlock = false;
 
     // --- General registers, by the numbers that semihosting and debuggers use. Profiles have more registers with such numbers.
@@ -217,7 +218,7 @@ public:
     // guest goes on. A return offset is added to the PC to give the address that the exception returns to in AArch32;
     // syndromes have the layout of ESR.
     virtual void raiseUndefinedInstruction(std::uint32_t returnOffset) = 0;
-    // As a syndrome, but with the whole number of the call, which has 24 bits in A32.
+    // "call" is the syndrome, but with the whole number of the call, which has 24 bits in A32.
     virtual void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t call) = 0;
     virtual void raiseIllegalState(std::uint32_t size) = 0;
     virtual void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) = 0;
@@ -248,7 +249,8 @@ public:
     void raiseImpreciseAbort();
     void sendEvent(EventSource source);
     void signalWfiWakeup(std::uint32_t reason);
-    // When an event or a wake-up reaches the core: at once, or later if it has DelayedCauses.
+    // The event or wake-up reaches the core, and ends its wait. sendEvent() and signalWfiWakeup() call these at once, or through
+    // DelayedCauses if the core's features name a delay.
     void takeEvent();
     void takeWakeup();
     void clearEventRegister();
@@ -353,8 +355,8 @@ public:
 
     // Tests one of the 16 conditions. Returns the host condition that holds if it passes.
     HostCondition emitTestCondition(CodeGen &, unsigned condition);
-    // emitTestHostFlags does the same while the host's flags are the guest's, with a borrow in place of the carry. That is so after
-    // emitStoreNZCVAdd, emitStoreNZCVSub and emitFlagsToHost.
+    // emitTestHostFlags() tests a condition in the host's flags. These must be the guest's, with a borrow in place of the carry, as they
+    // are after emitStoreNZCVAdd(), emitStoreNZCVSub() and emitFlagsToHost().
     void emitFlagsToHost(CodeGen &);
     static HostCondition emitTestHostFlags(CodeGen &, unsigned condition);
 
@@ -394,7 +396,8 @@ public:
     // If a tool listens, translated code reports each instruction when it starts. What is only known at the instruction's end is reported
     // just before the next one, or when translated code is left.
     bool tracesInstructions() const;
-    // Else it suffices to report those that end in the next page, and to note the others, for the exceptions that they raise.
+    // Whether a tool wants a report of each instruction. Otherwise, translated code only reports those that extend into the next page. For
+    // the others it just notes, by emitNoteInstruction(), that an instruction has begun, in case it raises an exception.
     bool tellsOfEachInstruction() const;
     void emitNoteInstruction(CodeGen &);
     virtual void traceInstruction(std::uint32_t opcode, std::uint32_t size);
@@ -430,7 +433,7 @@ public:
         IsOrdered = 1 << 18,
         IsOfVector = 1 << 19,
         IsExclusive = 1 << 20,
-        IsAtomicOperation = 3 << 20, // the first of several
+        IsAtomicOperation = 3 << 20, // the numbers of atomic operations begin here
         IsSwap = 11 << 20,
         IsComparison = 12 << 20,
         IsComparedStore = 13 << 20,

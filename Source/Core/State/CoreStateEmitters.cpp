@@ -247,8 +247,9 @@ void CoreState::emitLoadFpscr(CodeGen &gen, HostRegister to)
     gen.or_(to.as(4), variable(&fpscrControl));
 }
 
-// If the host calculates with the guest's modes, hostStatus is stored after each calculation anyway, and only the usual modes are set, for
-// C++.
+// Brings hostStatus, which has the floating-point exceptions that the host has raised, up to date. If the guest has selected other modes
+// than the usual ones, hostStatus is stored after each calculation anyway: then this only gives the host the usual modes, which C++
+// expects.
 static void storeHostStatus(CodeGen &gen, const FloatingPointState &state)
 {
     CGLabel areUsual, complete;

@@ -38,7 +38,8 @@ static const CoreStateM *findMProfile(const CoreState &core)
     return core.features.profile == CoreFeatures::MProfile ? static_cast<const CoreStateM *>(&core) : nullptr;
 }
 
-// Whether the next thing that a core of the M profile executes still belongs to the last instruction.
+// Whether a core of the M profile goes on with something that tools see as part of the last instruction: a branch from its branch cache, or
+// the other beats of an interrupted vector instruction.
 static bool continuesInstruction(const CoreState &core)
 {
     const CoreStateM *const state = findMProfile(core);
@@ -106,7 +107,7 @@ void CoreState::traceUnfetchedInstruction(std::uint32_t size)
 {
     if (features.profile == CoreFeatures::MProfile || !tracesInstructions())
         return;
-    ++instructionCount; // the exception will count it, too
+    ++instructionCount; // the report has the count that includes this instruction; taking the exception counts it
     traceInstruction(0, size);
     finishInstructionTrace();
     --instructionCount;

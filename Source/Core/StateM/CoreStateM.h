@@ -282,8 +282,8 @@ public:
 
     // --- Exceptions of instructions
     void secureGateway(); // SG: only here may the Non-secure state enter Secure code
-    // The address that Non-secure code has reached without a branch, where it may run into a gateway. The lowest bits have the strictest
-    // MProfileSettings::StraightEntry that permits this.
+    // The address at which Non-secure code has run on, without a branch, into what may be Secure code. If a gateway is there, the settings
+    // decide whether it lets this code in: the two lowest bits have the strictest MProfileSettings::StraightEntry that does.
     std::uint32_t straightEnd = 0;
     // Whether a load that puts the stack pointer below its limit causes a fault.
     std::uint32_t isLoadLimited(std::uint32_t word);
@@ -332,14 +332,14 @@ public:
     void branchToGuardedCode(std::uint32_t target);
     void expectTarget(); // the next instruction has to be a landing pad
 
-    // For functions that execute an instruction
+    // Writes a general register for an instruction that a C++ function executes, so that trace tools are told.
     void writeGeneral(unsigned number, std::uint32_t value)
     {
         r[number] = value;
         writtenRegisters[number] = 1;
     }
 
-    // --- Whether the next event belongs to the last instruction, for trace tools
+    // --- Whether what the core executes next is part of the last instruction for trace tools
     bool isSavedBranchAhead() const; // a cached branch, which costs no instruction
     bool isVectorUnderWay() const;   // the core's turn has ended between the beats of a vector instruction
 
@@ -394,7 +394,7 @@ private:
     bool writeStack(std::uint32_t address, std::uint32_t word);
     template <class Access>
     bool reachStack(const Access &access);
-    // Whether a frame can be a single access, because no trace tool or watchpoint needs each word of it.
+    // Whether a frame can be read or written as a whole: no trace tool wants to see each word, and memory isn't big-endian.
     bool hasQuietStack(bool isStore) const;
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
     std::uint32_t popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes = {MemManageUnstacking, BusUnstacking});
@@ -413,7 +413,8 @@ private:
     void dropFrame(std::uint32_t returnCode);
     void loseRegisters(std::uint32_t returnCode);
     void returnFromFunction();
-    // The PC of a locked-up core. It depends on the version, and before version 8 on the cause of the lock-up.
+    // The PC of a locked-up core, which depends on the version. In version 7, lockUp() leaves the PC at the instruction that has failed
+    // instead.
     std::uint32_t lockupAddress() const;
     void enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException = true);
     void lockUp(EventTraceM::LockupCause cause);

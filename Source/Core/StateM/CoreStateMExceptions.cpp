@@ -147,7 +147,8 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
 }
 
-// A breakpoint or watchpoint that software has set, or an announced branch
+// At a breakpoint before an instruction: takes the DebugMonitor exception if software has set the breakpoint. BranchCacheM has breakpoints
+// of its own, where the core takes a branch that software has announced (BF).
 void CoreStateM::breakpointHook(std::uint32_t answer)
 {
     if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::RaiseException)
@@ -277,7 +278,7 @@ std::uint32_t CoreStateM::lockupAddress() const
     return features.isV8MProfile() ? 0xEFFFFFFE : 0xFFFFFFFE;
 }
 
-// The instruction can't be completed, or a return has failed so that there is none.
+// Locks the core up because it can't complete an instruction, or a return from an exception.
 void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 {
     const bool staysThere = features.architectureVersion == ArchitectureVersion::V7 && cause != EventTraceM::Unstacking;
@@ -289,7 +290,7 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
     const ExceptionTrace trace(*this);
     if (isException && features.isV8MProfile())
         instrumentation->traceException(HardFault, InstrumentationTraceM::Entered);
-    if (isException && cause != EventTraceM::DerivedException) // that one has been reported at the handler's entry
+    if (isException && cause != EventTraceM::DerivedException) // for this cause, takeHandler() has just reported the handler's entry
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
@@ -423,7 +424,8 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     protection->answersWritesAtOnce = settings.stacksPrecisely;
     const MProfileSettings::FrameOrder &order = settings.pushOrder;
     const std::span<const std::uint8_t> general = order.general.empty() ? frameOrders[features.mProfile.pushOrder] : std::span<const std::uint8_t>(order.general);
-    // A program without access to the floating-point unit has none of its registers saved, and only hears of that if the others could be.
+    // A program without access to the floating-point unit has none of its registers saved. That is a fault, unless saving the other
+    // registers has already caused one.
     const bool isDenied = floatingPointActive && whoDeniesFloatingPoint(securityState, isPrivileged());
     const bool isFloatingPointFirst = !isDenied && (order.general.empty() ? features.mProfile.pushOrder == MProfileFeatures::Downwards : order.beginsWithFloatingPoint);
     std::uint32_t fault = None;
@@ -565,7 +567,8 @@ void CoreStateM::noteException(std::uint32_t number, msecurity::State state, std
     const bool isBanked = state == NonSecure && number != SecureFault;
     const bool isEntered = change == InstrumentationTraceM::Entered;
     const std::uint32_t first = isEntered ? DebugUnitM::Entries : DebugUnitM::Returns;
-    const auto now = isEntered ? DebuggerImpl::Moment::AfterJump : DebuggerImpl::Moment::WithinInstruction; // the PC is on the stack yet
+    // When this is called for a return, the PC is still on the stack.
+    const auto now = isEntered ? DebuggerImpl::Moment::AfterJump : DebuggerImpl::Moment::WithinInstruction;
     if (debugger && change != InstrumentationTraceM::Returned)
         debugger->exceptionTaken(first + (isBanked ? DebugUnitM::OfNonSecure + nonSecurePlaces[place] : places[place]), now);
     if (debugger && isEntered && number >= FirstInterrupt)

@@ -588,7 +588,7 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
     }
 }
 
-// A debugger that is restricted to unprivileged code only has the bits of CONTROL that are about such code.
+// A debugger that is restricted to unprivileged code can only access the bits of CONTROL that are about such code.
 void DebugUnitM::transferOpenControl(std::uint32_t index, bool isWrite)
 {
     constexpr std::uint32_t open = 0xAC, shift = 24; // FPCA, SFPA, UBTI_EN and UPAC_EN
@@ -599,7 +599,8 @@ void DebugUnitM::transferOpenControl(std::uint32_t index, bool isWrite)
         transferred = (control & open) << shift;
 }
 
-// Denied if the registers wait to be saved for another program, or if the debugger is restricted to unprivileged code that can't use them.
+// Denied if the registers have Secure values that the debugger may not see. A debugger that is restricted to unprivileged code also needs
+// that code to have access to the registers, and no interrupted program for which they still have to be saved.
 bool DebugUnitM::mayTransferFloatingPoint() const
 {
     if (!core.features.hasFloatingPoint())

@@ -226,7 +226,7 @@ std::uint32_t ExceptionStateM::highestShownPending() const
 
 std::uint32_t ExceptionStateM::highestPending() const
 {
-    // This one can still be pending from the time when the Non-secure state handled faults
+    // While the Secure state handles faults, the Non-secure HardFault can't be taken, but may still be pending from before.
     const std::uint32_t impossible = nonSecureHandlesFaults ? None : HardFault | ofNonSecure;
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)

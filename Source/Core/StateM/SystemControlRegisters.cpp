@@ -167,7 +167,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto breakpoint = [](const Space &space, unsigned number) { return number < space.core.debug->getBreakCount(); };
     constexpr auto withBreakpoints = [](const Space &space, unsigned) { return space.core.debug->getBreakCount() != 0; };
 
-    // The simulation's debugger sees them in the memory of both states.
+    // Registers for Secure software alone. The simulation's debugger can access them through the memory of either state.
     constexpr auto forSecure = [](const Space &, const Access &access) { return access.isDebugger || access.security == msecurity::Secure; };
     constexpr auto forDebuggers = [](const Space &, const Access &access) { return access.isDebugger || access.requester; };
     constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return access.isDebugger || space.seesFaults(access); };

@@ -420,7 +420,8 @@ void SystemControlSpace::writeConfiguration(std::uint64_t value, const Access &a
     core.updateProtection();
 }
 
-// Non-secure software can only access these features after the Secure state has set this bit.
+// A bit of SFCR, the register in which software enables protections against attacks. Secure software sets it to give Non-secure software
+// access to the register.
 static constexpr std::uint32_t isSharedFeature = 1 << 15;
 
 std::uint64_t SystemControlSpace::readSecurityFeatures(const Access &access) const
@@ -544,7 +545,8 @@ void SystemControlSpace::writeSystemControl(std::uint64_t value, const Access &a
         secure = (secure & ~CoreStateM::SleepDeep) | (value & CoreStateM::SleepDeep);
 }
 
-// The Non-secure one stays active if the Secure state takes the handling of faults back meanwhile.
+// The HardFault of the state that accesses the register. The Non-secure one can still be active after the Secure state has taken over the
+// handling of faults, when visible() no longer finds it.
 static std::uint32_t ownHardFault(const qx::RegisterAccess &access)
 {
     return access.security == NonSecure ? HardFault | ofNonSecure : +HardFault;

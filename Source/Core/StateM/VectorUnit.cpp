@@ -328,8 +328,8 @@ void VectorUnit::beginBlock(unsigned beat, unsigned end, std::uint32_t mask)
         predicates = (predicates & ~(0xFu << 20)) | mask << 20;
 }
 
-// Counts an instruction of a VPT block, for each half of the vector by itself. Where the block changes between instructions for the
-// selected bytes and those for the others, the predicates are inverted.
+// Goes on to the next instruction of a VPT block, which each half of the vector counts by itself. Where "then" and "else" instructions
+// follow each other, the predicates are inverted.
 void VectorUnit::advanceBlocks(unsigned beat, unsigned end)
 {
     if (!(predicates & Blocks))

@@ -427,7 +427,7 @@ void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t val
 {
     std::uint32_t *const narrow = findAArch32Register(index);
     if (index < 31) {
-        settleFlags(); // which may be the name of a comparison of this register
+        settleFlags(); // they may have to be computed from registers that were compared: see NamesComparison
         x[index] = value;
         writtenRegisters[index] = 1;
     }

@@ -51,9 +51,10 @@ struct StrayException {
 // State of a core with exception levels: the registers of each level, PSTATE, and the exceptions that the core takes, in AArch64 and in the
 // modes of AArch32.
 //
-// A register with an AArch64 and an AArch32 name is stored once. Writes that affect other parts of the core are stored at once, but take
-// effect at the next synchronisation point. Functions with a "level" are used by the register tables, which give the level: 1 is EL1. Entry
-// 0 of the ELR and SPSR arrays isn't used.
+// A control register with an AArch64 and an AArch32 name is stored once. General registers, ELRs and SPSRs are stored apart for both, and
+// copied when the execution state changes. Writes that affect other parts of the core are stored at once, but take effect at the next
+// synchronisation point. Functions with a "level" are used by the register tables, which give the level: 1 is EL1. Entry 0 of the ELR and
+// SPSR arrays isn't used.
 class CoreStateRuvel : public CoreState, public RegistersOfEachReset {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
@@ -587,7 +588,7 @@ private:
 
     std::uint64_t writtenByException = 0;
     std::vector<std::uint64_t> systemRegistersBefore; // values at the start of an exception, for trace tools
-    bool vectorCatchPending = false; // a vector catch: the core takes a debug exception before the last one's handler
+    bool vectorCatchPending = false; // vector catch: a debug exception comes before the first instruction of the new handler
 
     // --- Execution states
     bool aarch64 = true;           // the core is in AArch64 state
