@@ -153,7 +153,8 @@ constexpr const char *systemGroups[] = {
 };
 enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords, Interrupts, GuestInterrupts, Hidden };
 
-// Identification registers that debuggers expect on all cores. Where a core has nothing to say there, software finds reserved registers.
+// Identification registers that debuggers expect on all cores. On cores without the features that they describe, their own name is
+// "Reserved".
 constexpr struct {
     SysRegEncoding encoding;
     const char *name, *description;
@@ -244,7 +245,7 @@ std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
     return isHalf ? 32 : reg.getWidth();
 }
 
-// Registers that debuggers may write without an effect: they are counters, or describe what the core has.
+// Read-only registers that are shown to debuggers as writable. Writes have no effect.
 bool ignoresWrites(std::uint32_t key)
 {
     constexpr SysRegEncoding lorid{3, 0, 10, 4, 7}, amcfgr{3, 3, 13, 2, 1}, amcgcr{3, 3, 13, 2, 2}, amcg1idr{3, 3, 13, 2, 6}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2},
@@ -253,7 +254,7 @@ bool ignoresWrites(std::uint32_t key)
                                [key](const SysRegEncoding &encoding) { return encoding.key() == key; });
 }
 
-// How debuggers can access a register. They always can, even if software must first bring the core into a certain state.
+// How debuggers can access a register. They needn't enable it first, as software must for some.
 OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
 {
     if (ignoresWrites(key))
@@ -266,7 +267,8 @@ OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
     return isReadable || !isInstruction ? OskiAccess::ReadWrite : OskiAccess::WriteOnly;
 }
 
-// A register for what the simulation knows of a core beside its architecture. It is identified by its place in the table.
+// A pseudo-register: it shows debuggers what no register of the architecture does, or takes their commands to the simulation. Its ID is its
+// index in the table.
 struct PseudoRegister {
     const char *name;
     std::uint32_t width;
@@ -650,7 +652,7 @@ void CoreDebugRegBuilder::buildMProfileDovoGroup()
 {
     constexpr std::uint32_t firstDebugNumber = 256;
     const CoreFeatures &features = core.getState().features;
-    // The words of a register have successive indices.
+    // Begins a group of registers with this number of 32-bit words each, which the core state has under successive indices.
     const auto groupOfWords = [this](std::uint32_t words) {
         beginGroup("Dovo", {
             .read = [&core = core, words](std::uint32_t first, std::uint64_t *value) {
@@ -823,7 +825,7 @@ void CoreDebugRegBuilder::buildMProfileInternals()
     }
 }
 
-// The registers that software finds in memory with version 2 of the interrupt controller
+// The interrupt controller's CPU interface as software for GICv2 finds it: memory-mapped registers.
 void CoreDebugRegBuilder::buildInterruptPageGroups()
 {
     using Interface = GICv3::CPUInterface;
@@ -1051,7 +1053,7 @@ std::string CoreDebugRegBuilder::fieldPrefix(const std::string &name)
 
 // --- Registers on the debug bus, as debuggers of the simulation see them: without the side effects of accesses
 
-// All units show the same registers, whatever triggers they have. What one lacks reads as zero.
+// The core's cross trigger interface. All cores show the same registers, whatever triggers they have; missing ones read as zero.
 void CoreDebugRegBuilder::buildCrossTriggerGroup(DebugWindow *window)
 {
     constexpr struct {

@@ -17,7 +17,7 @@ namespace {
 
 using State = CoreStateRuvel;
 
-// Registers of a mode, or of the current one for mode 0, are identified by the mode and these numbers, or 0 to 14.
+// Numbers of a mode's registers beside R0 to R14. A register's ID consists of the mode, or 0 for the current one, and the number.
 enum : std::uint32_t { Pc = 15, Spsr = BankedRegisters::spsrNumber, Cpsr = 17, ElrHyp = BankedRegisters::elrHypNumber };
 
 constexpr std::uint32_t identify(std::uint32_t mode, std::uint32_t number)
@@ -238,7 +238,8 @@ const char *groupOf(const Cp15Encoding64 &e, bool)
     return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
 
-// Identification registers that debuggers expect on all cores. Where a core has nothing to say there, software finds reserved registers.
+// The name that debuggers see; empty for registers that they don't. They expect two identification registers even where a core only has
+// "Reserved" ones.
 std::string nameOf(const Cp15Encoding &e, const std::string &name)
 {
     constexpr Cp15Encoding mmfr4{0, 0, 2, 6}, mmfr5{0, 0, 3, 6};
@@ -249,12 +250,12 @@ std::string nameOf(const Cp15Encoding64 &, const std::string &name)
     return name == "ECTLR" ? "CPUECTLR" : name == "Cluster Performance Monitors Cycle Counter" ? "CLUSTERPMCCNTR" : name;
 }
 
-// DSPSR and DLR, which software can't access outside of it
+// DSPSR and DLR, which software can only access in Debug state
 bool isForDebugState(const Cp15Encoding &e) { return e.crn == 4 && e.opc1 == 3 && e.crm == 5; }
 bool isForDebugState(const Cp15Encoding64 &) { return false; }
 
-// Where a mode's register is stored: in AArch32 state, or in AArch64 state if AArch64 has no such register. Null if it is to be accessed by
-// its index.
+// Where a mode's AArch32 register is stored. Null for the PC, the CPSR and, in AArch64 state, all registers that are parts of
+// AArch64 ones.
 std::uint32_t *findStored(State &state, std::uint32_t mode, std::uint32_t number)
 {
     const bool isAArch32 = state.isAArch32State();
@@ -334,7 +335,7 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
     }
 }
 
-// The same switches once more, under the names that older debuggers look for
+// Switches that stop the core at exceptions, as those of buildAArch32Vectors() do, under the names that older debuggers look for.
 void CoreDebugRegBuilder::buildExceptionTraps()
 {
     constexpr const char *names[][2] = {
@@ -550,15 +551,16 @@ void CoreDebugRegBuilder::addFpscr(std::uint32_t id)
     }
 }
 
-// --- System registers, each as software reaches it now. What the Secure and the Non-secure state have of their own is
-// shown for each of them, too.
+// --- System registers. Those with a copy for each security state are shown three times: the current state's copy, the Secure and the
+// Non-secure one.
 
 namespace {
 
 // Stands for the copy of the current security state
 constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
 
-// A register's identifier has its place, and above that its bank.
+// A register's ID consists of its place in Cp15Registers and, above that, its bank. Registers that the core lacks are "nowhere at all", and
+// read as zero.
 constexpr std::uint32_t bankShift = 24, nowhereAtAll = (1 << bankShift) - 1;
 
 // Calls "use" with the register that is at the place now, which may be null, and its bank.

@@ -77,7 +77,7 @@ void CoreOski::describeCore()
     targetInfo = core.publishParameters(getComponentPort());
 }
 
-// Describes registers that plug-ins have added meanwhile before it does the work.
+// Does the work after it has described registers that plug-ins have added meanwhile.
 template <class Work>
 CoreOski::Status CoreOski::withAllRegisters(const Work &work)
 {
@@ -111,7 +111,8 @@ CoreOski::Status CoreOski::OskiGetTargetInfo(OskiTargetInfo_t *info)
 
 CoreOski::Status CoreOski::step(std::uint64_t count)
 {
-    // A core that can't execute instructions now, being in reset for example, is no error unless the user says so.
+    // If the core can't execute instructions now, being in reset for example, the step succeeds without an effect, unless the user wants an
+    // error.
     const bool refusesAsBusy = EnvironmentVariables::getNumber("QV_OSKIEXEC_MAY_RETURN_TARGET_BUSY") != 0;
     if (isRunning())
         return OskiStatusBusy;
@@ -158,7 +159,7 @@ CoreOski::Status CoreOski::OskiExecContinue()
 CoreOski::Status CoreOski::OskiExecStop()
 {
     const Status status = OskiBase::OskiExecStop();
-    // A callback of the core that stops the simulation wants the core to stop at once, not at the end of its turn.
+    // If a debugger stops the simulation from within a callback, the core stops at once, not at the end of its turn.
     if (isRunning() && !isProxyingOK())
         core.stopCore();
     return status;
@@ -590,7 +591,7 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(std::uint32_t length, const std::
         argument = command.c_str() + std::min(keyword.size(), command.size());
         return command.starts_with(keyword);
     };
-    // Whether the command is this one without an argument, which may be cut short.
+    // Whether the command is this keyword, which may be cut short, without an argument.
     const auto names = [&](std::string_view keyword) { return keyword.substr(0, length) == std::string_view(command).substr(0, length); };
     const auto number = [&] { return std::strtoull(argument, nullptr, 0); };
     CoreScheduler &scheduler = core.getScheduler();

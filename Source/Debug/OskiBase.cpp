@@ -166,7 +166,7 @@ template <class Call>
 void OskiBase::CallbackObj::forEach(Event event, Call call)
 {
     const std::lock_guard guard(lock);
-    const std::vector<Registration> all = registrations; // each may leave, or have others leave
+    const std::vector<Registration> all = registrations; // a copy, as debuggers may remove themselves or others while they are called
     for (const Registration &registration : all)
         if (const auto found = std::ranges::find(registrations, registration.callback, &Registration::callback); found != registrations.end() && found->flags[event])
             call(*registration.callback);

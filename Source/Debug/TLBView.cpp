@@ -295,7 +295,7 @@ kq::OskiBase::Status TLBView::Lister::DisassembleRange(Receiver &receiver, const
         return OskiStatusOk;
     });
     receiver.receiveLine(address, descriptors.str().c_str(), text.str().c_str());
-    if (next) // after the last entry the address is 0; the space tells that from the beginning
+    if (next) // after the last entry, address 0 comes with space 1: the list begins at address 0 of space 0
         *next = {0, position ? 0u : 1u, position};
     return OskiStatusOk;
 }

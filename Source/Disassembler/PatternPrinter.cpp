@@ -13,7 +13,7 @@ constexpr std::string_view conditionNames[] = {
     "EQ", "NE", "CS", "CC", "MI", "PL", "VS", "VC", "HI", "LS", "GE", "LT", "GT", "LE", "AL", "NV",
 };
 
-// By the size of an element, and by whether the vector uses the whole register.
+// Suffixes of vector registers, by the size of an element and by whether the vector uses the whole register.
 constexpr std::string_view arrangements[] = {"8B", "16B", "4H", "8H", "2S", "4S", "1D", "2D"};
 
 std::uint32_t rotateRight(std::uint64_t value, unsigned amount) { return std::rotr(static_cast<std::uint32_t>(value), amount); }

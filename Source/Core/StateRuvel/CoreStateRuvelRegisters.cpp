@@ -16,7 +16,7 @@ namespace {
 
 constexpr unsigned host = 34; // HCR_EL2.E2H
 
-// If a coprocessor's bit in NSACR is clear, Non-secure code can't use it. Other bits force the disable bits of CPACR.
+// Bits 0 to 13 of NSACR let Non-secure software use coprocessors. Higher bits make the disable bits of CPACR read as set there.
 constexpr unsigned coprocessors = 14;
 constexpr std::uint32_t advancedSimdDisabled = 1u << 31, upperRegistersDisabled = 1u << 30, traceDisabled = 1u << 28;
 
@@ -101,13 +101,13 @@ void CoreStateRuvel::applyHDCR()
 
 namespace {
 
-constexpr std::uint32_t advancedSimdTrap = 1u << 15; // the trap in HCPTR, and at the same place in NSACR the bit that denies the instructions to Non-secure code
+constexpr std::uint32_t advancedSimdTrap = 1u << 15; // HCPTR.TASE and NSACR.NSASEDIS
 constexpr std::uint32_t traceTrap = 1u << 20;
 constexpr std::uint32_t floatingPointCoprocessors = 0xC00;
 
 }
 
-// What NSACR denies to Non-secure software, it can't enable here, and reads as disabled.
+// If NSACR denies Non-secure software a feature, HCPTR's trap for that feature reads as set there, whatever has been written.
 void CoreStateRuvel::writeHCPTR(std::uint32_t value)
 {
     std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cptrEL2.writable);
@@ -142,7 +142,7 @@ std::uint32_t CoreStateRuvel::isBranchToJTrapped()
 
 void CoreStateRuvel::writeScrEl3(std::uint64_t value)
 {
-    constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
+    constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // SCR.NS and HCR.TGE
     const bool wasNonSecure = hasBit(scr, nonSecureBit);
     lateRegisters.write(lateRegister::Scr, [&] {
         scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
@@ -242,7 +242,7 @@ void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
     lateRegisters.write(lateRegister::Sctlr, [&] { sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable); });
 }
 
-// For a host hypervisor, the register has the format of CPACR_EL1, without the bits that are always one otherwise.
+// For a host hypervisor, the register has the format of CPACR_EL1. Only in the other format are there bits that always read as one.
 std::uint32_t CoreStateRuvel::readCptrEl2() const
 {
     const RegisterReset &reset = features.controlRegisters.cptrEL2;
@@ -417,7 +417,7 @@ void CoreStateRuvel::enterLevel()
     followCurrentSctlr();
 }
 
-// Uses the bits that SCTLR_ELx has in AArch64.
+// Whether SCTLR_ELx.EE, or E0E at EL0, makes data accesses of AArch64 big-endian.
 bool CoreStateRuvel::isDataBigEndian() const
 {
     return hasBit(currentSctlr, exceptionLevel == 0 ? 24 : 25);
@@ -477,7 +477,7 @@ void CoreStateRuvel::deriveFpAccess()
         reasons |= disabledInAArch32;
     if (hasBit(cptrEL3.applied, 10))
         reasons |= level3;
-    // The privileged modes of Secure state, to which CPACR applies, are at an AArch32 EL3.
+    // CPACR also applies at an AArch32 EL3, which has the privileged modes of Secure state.
     if ((exceptionLevel < 2 ? !here.hostRegime : exceptionLevel == 3 && !el3IsAArch64) && isFpTrappedByEL1())
         reasons |= lowerLevel;
     if (exceptionLevel < 3 && isEL2Enabled() && isFpTrappedByEL2())

@@ -19,7 +19,7 @@
 
 namespace {
 
-// FPEXC: why an instruction was left to software, and how many elements of its vector come after the next one
+// FPEXC: why an instruction was left to software, and the number of vector elements left after the failed one, minus one
 enum Cause : std::uint32_t { OfInvalid = 1, OfOverflow = 1 << 2, OfUnderflow = 1 << 3, OfOperand = 1 << 7, Left = 1u << 31 };
 constexpr std::uint32_t allCauses = OfInvalid | OfOverflow | OfUnderflow | OfOperand, iterations = 7 << 8;
 
@@ -84,7 +84,7 @@ std::uint32_t relation(typename Format::Value d, typename Format::Value m)
     constexpr std::uint32_t less = 8, equal = 6, greater = 2, unordered = 3;
     if (Format::isNaN(d) || Format::isNaN(m))
         return unordered;
-    // As integers, with zero in the middle
+    // Integers in the order of the floating-point numbers; both zeros are 0.
     const auto place = [](auto value) {
         const auto magnitude = static_cast<std::int64_t>(Format::magnitude(value));
         return Format::isNegative(value) ? -magnitude : magnitude;
@@ -92,7 +92,7 @@ std::uint32_t relation(typename Format::Value d, typename Format::Value m)
     return place(d) < place(m) ? less : place(d) == place(m) ? equal : greater;
 }
 
-// One element of a vector, or a scalar.
+// Calculates one element of a vector, or a scalar: sets exception flags in FPSCR, or leaves the operation to software.
 template <class Format>
 class Element {
 public:
@@ -124,8 +124,8 @@ private:
     bool traps(std::uint32_t flag) const { return control >> toTrap & flag; }
     bool isFast() const { return (control & (flushesToZero | hasDefaultNaN)) == (flushesToZero | hasDefaultNaN); }
     void leave(std::uint32_t causes) { exceptions |= Left | causes; }
-    // Notes an exception, or leaves the operation to software if that has enabled the exception's trap. Returns whether the operation goes
-    // on.
+    // Sets an exception's flag, or leaves the operation to software if that has enabled the exception's trap. Returns whether the unit goes
+    // on with the operation.
     bool signal(std::uint32_t flag, std::uint32_t cause)
     {
         if (traps(flag))
@@ -379,7 +379,8 @@ std::uint32_t Element<Format>::toInteger(bool isSigned, bool towardsZero, Value 
 
 // --- Ordinary numbers, for which the host's arithmetic is right
 
-// Whether a number is zero, or so far from the largest and smallest ones that the hardware can calculate with two or three such numbers.
+// Whether a number is zero, or so far from the largest and smallest ones that no operation on two or three such numbers overflows or
+// underflows.
 template <class Format>
 bool isOrdinary(typename Format::Value a)
 {
@@ -453,7 +454,7 @@ std::uint32_t QUORIN_HOST_CALL calculateOrdinary(CoreStateRuvel *core, std::uint
     } else if constexpr (operation == OtherPrecision && Format::width == 32) {
         return finish(core->packedDRegister(bits(instruction, 15, 12)), static_cast<double>(number(m)));
     } else if constexpr (operation == OtherPrecision) {
-        constexpr int nearLimit = 64; // of singles, far enough
+        constexpr int nearLimit = 64; // singles have exponents up to 127
         const bool fits = std::abs(Format::exponent(m) - Format::bias) < nearLimit || Format::isZero(m);
         return fits ? finish(toSingle, static_cast<float>(number(m))) : isHard;
     } else if constexpr (operation >= ToUnsigned) {

@@ -33,7 +33,7 @@ constexpr std::uint32_t spsrEL1 = at(3, 0, 4, 0, 0), elrEL1 = at(3, 0, 4, 0, 1),
 
 }
 
-// The masks of possible outcomes.
+// Which outcomes emitted code can leave: what the functions that emit checks, reads and writes return
 constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeTrapToEl2 = 1 << 4, maybeFpTrap = 1 << 6,
                         maybeMemoryFault = 1 << 11;
 
@@ -460,8 +460,8 @@ bool SpecialRegisters::emitQuietWrite(CodeGen &code, std::uint32_t key, CGLabel 
 
 bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const
 {
-    // The interrupt masks that can change without a call. Software step depends on PSTATE.D; in AArch32, the masks of FIQs and aborts can
-    // be locked.
+    // The interrupt masks that translated code can change without a call of the core. PSTATE.D isn't one, as software step depends on it;
+    // nor are the masks of FIQs and aborts in AArch32, which can be locked.
     constexpr std::uint32_t lowerStatus = 0x3FF;
     const std::uint32_t ofInterrupts = core.isAArch64State() ? 0x1C0 : 0x80, others = static_cast<std::uint32_t>(mask) & ~ofInterrupts;
     if (!(mask & ofInterrupts) || mask & ~std::uint64_t{lowerStatus} || core.exceptionLevel == 0)

@@ -20,7 +20,8 @@ AccessEmission writeEmission(const RuvelSystemRegister &reg)
 SysCoproc::SysCoproc()
 {
     using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
-    // Only Secure copies are locked, of which there are none if EL3 is in AArch64.
+    // CP15SDISABLE and CP15SDISABLE2 make writes to the Secure copies of some registers UNDEFINED. With an AArch64 EL3, there are no such
+    // copies.
     const auto lock = [this](const bool &isClosed) {
         return std::make_unique<Control>(
             [this, &isClosed](bool nonSecure, unsigned) {
@@ -189,7 +190,7 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
 
 }
 
-// The key of the register that an access reaches. A register that stands for many encodings has none of its own.
+// The key of the register that an access reaches. If one object stands for many encodings, that is the key of the access.
 static std::uint32_t reachedKey(const RuvelSystemRegister &reg, std::uint32_t key)
 {
     return reg.getEncoding() < SysRegEncoding::count ? reg.getEncoding() : key;
@@ -207,9 +208,9 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 
 std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
-    // Reads the value back from the register that the write has reached, by its own name. A host at EL2 reaches it by the name of a lower
-    // level's register, by which debuggers find the latter. If its own name means memory, as it can for a guest hypervisor, the register of
-    // the instruction is read.
+    // Trace tools and debuggers that watch registers get the value after the write, read as a debugger would: by the register's own name.
+    // If a host hypervisor writes SCTLR_EL1, it reaches SCTLR_EL2, but debuggers find SCTLR_EL1 by that name. Where the own name means
+    // memory, as it can for a guest hypervisor, the register that the instruction names is read.
     const std::uint32_t reached = reachedKey(*reg, key);
     RuvelSystemRegister *const other = reached == key ? nullptr : self->registerFor(reached);
     const auto peek = [&, holder = other && !other->isInMemory() ? other : reg](std::uint64_t otherwise) {
@@ -264,7 +265,7 @@ AccessEmission SysCoproc::emitSystemRegisterCheck(CodeGen &gen, bool isRead, std
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
-    core->emitStorePinnedRegisters(gen, true); // a rule of a plug-in may read these registers
+    core->emitStorePinnedRegisters(gen, true); // a plug-in's access check may read these registers
     gen.callHost(isRead ? &checkAccess<true> : &checkAccess<false>, reg, core);
     core->emitLoadPinnedRegisters(gen, true);
     gen.mov(x64::ecx, x64::eax);

@@ -21,7 +21,7 @@ constexpr std::uint32_t enable = 1, mask = 2, condition = 4;
 constexpr unsigned eventsEnabled = 2, eventDirection = 3, eventBit = 4, coarseEvents = 17;
 constexpr unsigned physicalOffsetEnabled = 12, holdsVirtual = 18, holdsPhysical = 19; // CNTHCTL
 
-// Trace tools know registers that change by themselves by number. Those of the timers begin here.
+// In the trace sources for registers that change by themselves, each register has a number. Those of the timers begin here.
 constexpr std::uint32_t firstNumber = 0x110;
 constexpr struct {
     const char *name, *name32;
@@ -30,7 +30,7 @@ constexpr struct {
     {"CNTP_CTL_EL0", "CNTP_CTL_NS"}, {"CNTPS_CTL_EL1", "CNTP_CTL_S"}, {"CNTV_CTL_EL0", "CNTV_CTL"}, {"CNTHP_CTL_EL2", "CNTHP_CTL"},
     {"CNTHV_CTL_EL2", nullptr, &CoreFeatures::hasVirtualizationHostExtensions},
     {"CNTHPS_CTL_EL2", nullptr, &CoreFeatures::hasSecureEL2}, {"CNTHVS_CTL_EL2", nullptr, &CoreFeatures::hasSecureEL2},
-    // After those of the timers, for tools that list a timer's registers
+    // Registers that the timers share, for tools that list all registers of the timers
     {"CNTFRQ_EL0", "CNTFRQ"}, {"CNTKCTL_EL1", "CNTKCTL"}, {"CNTHCTL_EL2", "CNTHCTL"},
 };
 
@@ -113,8 +113,8 @@ bool TimerComponent::canExpire(std::uint32_t timer) const
     return timer < SecureHypPhysical || core.isSecureEL2Enabled();
 }
 
-// Whether a timer's interrupt is held back. By these bits of CNTHCTL_EL2, realm firmware keeps the interrupts of a realm's timers to
-// itself.
+// Whether a timer's interrupt is held back: by CNTHCTL_EL2.CNTVMASK and CNTPMASK, realm firmware keeps the interrupts of a realm's timers
+// to itself.
 bool TimerComponent::isHeldBack(std::uint32_t timer) const
 {
     const bool isAsked = (timer == Physical && hasBit(hypervisorControl, holdsPhysical)) || (timer == Virtual && hasBit(hypervisorControl, holdsVirtual));

@@ -128,7 +128,7 @@ std::uint32_t memoryTypeOf(std::uint32_t attributes)
     return inner > 1 ? 4 : inner ? devices[attributes >> 13 & 3] : 0;
 }
 
-// Banked registers: "SP_usr" is plain SP, and "SP_irq" is SP_IRQ.
+// The name that steps have for a banked register: "SP" for "SP_usr", and "SP_IRQ" for "SP_irq".
 std::string bankedName(std::string name)
 {
     const std::size_t bank = name.find('_');
@@ -150,7 +150,7 @@ std::string nameOfMProfile(const std::string &name)
     return name;
 }
 
-// Registers that have an instruction of their own, unlike those in memory
+// Which of the M profile's system registers belong in steps. Memory-mapped ones don't, except for CPUID.
 bool isSpecialRegister(std::string_view name)
 {
     constexpr std::string_view names[] = {"MSP", "PSP", "MSPLIM", "PSPLIM", "CONTROL", "PRIMASK", "BASEPRI", "BASEPRI_MAX", "FAULTMASK", "CPUID"};
@@ -240,7 +240,7 @@ void ExecutionSteps::subscriptionsChanged()
         step = {};
         hasBegun = isLost = false;
         listen();
-    } else if (!isWanted && !isReporting) { // a tool that unsubscribes during a report is being called by one of these listeners
+    } else if (!isWanted && !isReporting) { // a tool can unsubscribe during a report, while one of these listeners runs
         listeners.clear();
     }
 }
@@ -376,7 +376,7 @@ void ExecutionSteps::listenToExceptions()
     if (core.features.profile == CoreFeatures::MProfile)
         on("EXCEPTION_RETURN", {"TARGET_PC"}, [this](const TraceEvent &event) {
             step.exceptionType = MProfileReturn;
-            step.target = event.number(0); // the branch event had the special value that asks for an exception return
+            step.target = event.number(0); // the branch event before only had EXC_RETURN
         });
 }
 

@@ -268,7 +268,7 @@ CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
 {
     spaceOf(arguments); // the space must exist, but instructions are always read from the one in which the core executes
     std::uint64_t next = addressIn(arguments, "address must be within [minAddr...maxAddr]");
-    constexpr std::uint64_t most = 10'000, noLimit = ~std::uint64_t{0}; // the answer tells the caller where to go on
+    constexpr std::uint64_t most = 10'000, noLimit = ~std::uint64_t{0}; // the answer's last line only has the address to go on from
     const std::uint64_t count = std::min(arguments.get("count"), most), last = arguments.find<std::uint64_t>("maxAddr").value_or(noLimit);
     const std::uint64_t lastOfSpace = spaces[arguments.get("spaceId")].maxAddress;
     if (count == 0)

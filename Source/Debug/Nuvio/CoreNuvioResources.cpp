@@ -13,8 +13,8 @@ using namespace zorvane;
 
 namespace {
 
-// The number of a register for all targets: its number in debug information, and above that the number that ELF files have for the
-// architecture. On cores without AArch64, names of groups don't begin with the instruction set.
+// A register's number in debug information, and above that the machine number that ELF files have for the architecture: together they mean
+// the same register on all targets. On cores without AArch64, names of groups don't begin with the instruction set.
 std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumber)
 {
     constexpr std::uint64_t aarch32 = 40, aarch64 = 183;
@@ -114,7 +114,7 @@ void CoreNuvio::describeRegisters()
         return;
     constexpr std::uint32_t atOnce = 64;
     std::vector<OskiRegInfo_t> infos(atOnce);
-    std::map<std::uint32_t, std::uint32_t> parents; // registers of bit fields
+    std::map<std::uint32_t, std::uint32_t> parents; // the register of each bit field, by the field's number
     for (const OskiRegGroup_t &each : described) {
         const std::string groupName = groupOf(each.name);
         if (std::ranges::find(groups, groupName, &ResourceGroup::name) == groups.end())
@@ -310,7 +310,7 @@ bool CoreNuvio::writeRegister(const Resource &wanted, const ResourceValue &value
     std::string bytes(reinterpret_cast<const char *>(value.words.data()), value.words.size() * 8);
     if (wanted.isText) {
         bytes = value.text;
-        bytes.resize((bytes.size() / piece + 1) * piece); // a piece without a terminating zero would be followed by another one
+        bytes.resize((bytes.size() / piece + 1) * piece); // the target takes a text as complete when a piece has a terminating zero
     }
     OskiReg_t part;
     part.number = wanted.number;

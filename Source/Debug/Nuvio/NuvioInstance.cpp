@@ -64,7 +64,7 @@ NuvioValue describe(const NuvioFunction &function)
                               {"retval", NuvioValue::Object{{"type", function.resultType}}}};
 }
 
-// For clients whose developers look for spelling mistakes.
+// Whether calls with unknown arguments fail, so that developers of clients notice misspelt names.
 bool refusesUnknownArguments()
 {
     return EnvironmentVariables::getNumber("NUVIO_CHECK_UNSUPPORTED_ARGUMENTS") != 0;
