@@ -19,7 +19,7 @@ typename Format::Value finish(Instance<Format> instance, Rounded<Format> result)
     return result.value;
 }
 
-// For operations whose denormal operands were flushed to zero before: raises the exceptions of that as well.
+// Ends an operation that has replaced denormal operands by 0 before: raises the exceptions of that, too.
 template <class Format>
 typename Format::Value finish(Instance<Format> instance, std::uint32_t flushExceptions, Rounded<Format> result)
 {
@@ -34,8 +34,8 @@ template <class Format>
     return result;
 }
 
-// The usual end of an operation. Whether a result is inexact can't be predicted, but the flag for that is mostly set already: both are
-// tested by one branch, which is rarely taken.
+// The usual end of an operation: raises Inexact if anybody would notice. The host can't predict whether a result is inexact, but mostly the
+// flag is set already. Both are tested by one branch, which is rarely taken.
 template <class Format>
 [[gnu::always_inline]] inline typename Format::Value finishNormal(Instance<Format> instance, RoundedNormal<Format> result)
 {
@@ -60,7 +60,8 @@ Rounded<Format> propagate(Instance<Format> instance, Value chosen, const Value (
     return {quieted<Format>(instance.context, chosen, instance.hasDefaultNaN), signaling ? InvalidOperation : 0u};
 }
 
-// With alternate handling, the first of two NaNs is the result, signalling or not.
+// The NaN that an operation on two operands returns. With alternate handling (FPCR.AH), that is the first one; otherwise, a signalling one
+// is preferred.
 template <class Format, class Value>
 Rounded<Format> propagateOfTwo(Instance<Format> instance, Value a, Value b)
 {
@@ -80,7 +81,7 @@ struct WholeNumber {
     bool tooLarge; // 2^64 or more; the magnitude has only the lower 64 bits
 };
 
-// x * 2^fractionBits
+// Converts x * 2^fractionBits to an integer without its sign.
 template <class Format>
 [[gnu::always_inline]] inline WholeNumber toInteger(Real x, unsigned fractionBits, Rounding rounding)
 {
@@ -92,7 +93,8 @@ template <class Format>
     return {distance > -64 ? x.significand << -distance : 0, false, distance < 0};
 }
 
-// A conversion reports a denormal operand only if it counts as 0.
+// Replaces a denormal operand by 0 if the modes say so, and returns the exceptions. Conversions to integers raise none for an operand that
+// stays denormal.
 template <class Format, class Value>
 std::uint32_t flushConverted(const FloatingPointContext &context, bool FZ, Value &a)
 {

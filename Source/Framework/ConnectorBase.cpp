@@ -19,7 +19,8 @@ void eraseFirst(std::vector<T> &list, const T &value)
         list.erase(found);
 }
 
-// Called before two connectors enter each other into their lists: if memory runs out in between, only one would know of the connection.
+// Makes room for one more connector. Called for both lists before two connectors are connected: if memory ran out in between, only one
+// would know of the connection.
 template<class T>
 void makeRoom(std::vector<T> &list)
 {
@@ -119,7 +120,7 @@ std::size_t ConnectorBase::findStillCalled(const Callable *copy, std::size_t ind
         return count;
     findReach();
     const auto isCalled = [&](const Callable &callable) {
-        const auto place = static_cast<std::size_t>(&callable - copy); // in most cases, its place hasn't changed
+        const auto place = static_cast<std::size_t>(&callable - copy); // mostly the same place as in the copy
         return (place < called->size() && (*called)[place] == callable) || std::ranges::find(*called, callable) != called->end();
     };
     return static_cast<std::size_t>(std::find_if(copy + index, copy + count, isCalled) - copy);
@@ -250,7 +251,7 @@ void PeerConnectorBase::invalidate()
         member->firstOfGroup = nullptr;
         member = std::exchange(member->nextOfGroup, nullptr);
     }
-    // This connector may be about to be destroyed. The others keep the list, since their next call mustn't need memory.
+    // This connector may be about to be destroyed. A neighbour takes over the list, since the next call of the others mustn't need memory.
     if (list && !peers.empty()) {
         list->clear();
         peers.front()->ofGroup = std::move(list);

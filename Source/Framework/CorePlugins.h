@@ -242,16 +242,16 @@ protected:
     ~ChoosingCore() = default;
 };
 
-// Chooses the behaviour of cores where the architecture leaves it open. Cores that are created later also ask the last plug-in of this
-// kind.
+// Chooses the behaviour of cores where the architecture leaves it open. Of several such plug-ins, cores that are created later ask the one
+// that was registered last.
 class CoreChoices {
 public:
     static constexpr const char *interfaceName = "UnpredictablePolicyInterface";
     using Core = ChoosingCore;
 
     virtual ~CoreChoices() = default;
-    // Returns the value for a choice. Choices have the names and values of the parameters by which users can make them; each is asked for
-    // once.
+    // Returns the value for a choice; "usual" is the core's own. Choices have the names and values of the parameters by which users can
+    // make them; each is asked for once.
     virtual std::int64_t choose(const char *parameter, std::int64_t usual) = 0;
 };
 

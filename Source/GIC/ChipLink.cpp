@@ -14,11 +14,11 @@ namespace GICv3 {
 namespace {
 
 enum Type : unsigned { LPIRequest = 0, LPIAnswer = 1, OrderRequest = 2, OrderAnswer = 3, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, RegisterRead = 6, RegisterData = 7, SharedInterrupt = 8, SoftwareInterrupt = 9, BusyState = 11, GuestInterrupt = 13 };
-// What happens to a shared interrupt
+// What a message says of a shared interrupt
 enum Operation : unsigned { Generate = 0, Accepted = 1, Recall = 2, EndedElsewhere = 3, Return = 4, ReturnAccepted = 5, End = 6, EndAccepted = 7 };
-// Registers beyond those of shared interrupts
+// Codes by which messages name registers, beside those of shared interrupts: GICD_SETSPI (also for inputs), GICD_DCHIPR and GICD_CHIPR
 enum Code : unsigned { InputCode = 20, OwnerCode = 22, ChipCode = 23 };
-// What a write to the owner's register is about
+// What a chip asks for when it writes GICD_DCHIPR of another chip
 enum OwnerCommand : std::uint64_t { NewOwner = 0, NewControl = 1, Join = 2 };
 constexpr unsigned ownerCommandShift = 32, ownerShift = 36;
 
@@ -75,7 +75,8 @@ unsigned lengthOf(std::uint64_t word, std::uint64_t next)
 
 }
 
-// Marks for its lifetime what this chip is doing with others. While that changes the table of chips, no other change begins.
+// While an object of this class exists, the chip carries out an operation together with others, and trace tools are told of its stages. If
+// the operation changes the table of chips, this chip is busy until its end, and begins no other change.
 class ChipLink::Running {
 public:
     Running(ChipLink &link, Flow flow)
@@ -211,7 +212,7 @@ void ChipLink::handle(const Message &message)
 
 // --- Shared interrupts
 
-// Interrupts are given to chips in blocks of 32.
+// The block of 32 shared interrupts that this one belongs to: software gives interrupts to chips by blocks. 0xFF if there is none.
 std::uint8_t ChipLink::blockOf(std::uint32_t id) const
 {
     if (id >= firstShared && id < firstShared + 32 * ordinaryBlocks)
@@ -657,7 +658,7 @@ bool ChipLink::changeChip(unsigned chip, std::uint64_t value)
     return value & online ? !chips[chip].isOnline && hasOwnRange(reg, chip, value) && connect(chip, value) : disconnect(chip, value);
 }
 
-// The new chip gets the table, then all chips get the new chip's entry.
+// Adds a chip: it gets the table of chips, then all chips get its entry.
 bool ChipLink::connect(unsigned chip, std::uint64_t value)
 {
     trace(UnitEvent::ChipConnects, number, chip, value);
@@ -677,7 +678,7 @@ bool ChipLink::connect(unsigned chip, std::uint64_t value)
     return isAccepted;
 }
 
-// The chip that leaves is told twice: first it gives back its interrupts, the second time it disconnects.
+// Removes a chip. It is told twice: first it gives back its interrupts, the second time it disconnects.
 bool ChipLink::disconnect(unsigned chip, std::uint64_t value)
 {
     if (chip == number) {

@@ -138,7 +138,7 @@ void Distributor::offerInterrupt(std::uint32_t id)
     if (!isWanted) {
         if (interrupt.isReady())
             monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
-        if (destination.offeredTo && interrupt.isActive) // software has made it active itself: nobody has taken it
+        if (destination.offeredTo && interrupt.isActive) // no core has acknowledged it: software has made it active by a register
             destination.lastTaker = nullptr;
         return withdrawInterrupt(id);
     }
@@ -185,7 +185,8 @@ void Distributor::tellOfAway(std::uint32_t id, bool on)
         monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), chip, id);
 }
 
-// An interrupt that is active on a core of another chip stays there until its end.
+// Takes back an interrupt that was offered to a core or given to another chip. If a core of that chip has activated it, it stays there
+// until its end.
 void Distributor::withdrawInterrupt(std::uint32_t id)
 {
     Destination &destination = destinationOf(id);
@@ -199,7 +200,7 @@ void Distributor::withdrawInterrupt(std::uint32_t id)
     link->takeBack(std::exchange(destination.chip, ChipLink::nobody), id, isOver);
 }
 
-// Requests for a core that doesn't exist are reported by the redistributor with the closest affinity.
+// The redistributor with the closest affinity, which reports requests for a core that doesn't exist
 Redistributor &Distributor::closestTo(std::uint32_t affinity) const
 {
     return **std::ranges::min_element(redistributors, {}, [affinity](const auto &core) { return (core->getAffinity() ^ affinity) & ~0xFFu; });
@@ -211,7 +212,8 @@ Redistributor *Distributor::findCore(std::uint32_t affinity) const
     return core == coresByAffinity.end() ? nullptr : core->second;
 }
 
-// An interrupt that is routed to one core goes there even if the core sleeps. Others go in turn to the cores that accept them.
+// Chooses the core that an interrupt is offered to. One that is routed to a single core goes there even if the core sleeps. Others go in
+// turn to the cores that accept them.
 void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination &destination)
 {
     destination.isAsked = false;
@@ -285,7 +287,7 @@ void Distributor::activated(std::uint32_t id, const Redistributor &core)
         tellOfUpdate(InterruptField::SetPending, id);
     Redistributor *const last = std::exchange(destinationOf(id).offeredTo, nullptr);
     if (last && last != &core)
-        last->withdraw(id); // software has just moved the interrupt there
+        last->withdraw(id); // software has just rerouted the interrupt to that core
     destinationOf(id).lastTaker = &core;
     if (link && !link->belongsHere(id))
         link->taken(id);
@@ -678,7 +680,7 @@ std::uint8_t Distributor::legacyBitOf(const Redistributor *core) const
     return found == legacyCores.end() ? 0 : static_cast<std::uint8_t>(1 << (found - legacyCores.begin()));
 }
 
-// CPU interfaces tell the number of their core on the bus. For cores that haven't, the number is taken as an affinity.
+// CPU interfaces tell the number that their core has on the bus. A number that none has told is taken as an affinity.
 Redistributor *Distributor::requesterOf(const qx::RegisterAccess &access)
 {
     const std::uint32_t id = access.requester;

@@ -417,7 +417,7 @@ static std::string routeName(std::uint32_t id)
 bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead)
 {
     if (!contains(id)) {
-        // Software that goes through whole registers also reaches missing interrupts: only numbers that can't exist are reported.
+        // Software may go through the routes of all interrupts in a loop, also of missing ones: only numbers that can't exist are reported.
         if (!access.isDebugger && !configuration.isSharedNumber(id))
             monitor.fire(UnitEvent::WrongSharedInterrupt, id, isRead, routeName(id));
         return false;

@@ -51,7 +51,7 @@ std::uint64_t blocksOf(unsigned services, unsigned cores)
 
 constexpr std::uint64_t allBlocks = (std::uint64_t{1} << FaultManagementUnit::blockCount) - 1;
 
-// Whether the register has two words that can be accessed together.
+// Whether the word at this offset is half of a register with 64 bits, which can also be accessed as a whole.
 constexpr bool isHalf(std::uint32_t offset) { return offset <= endOfRecords || offset == pingMaskOffset; }
 
 struct Field {
@@ -418,7 +418,6 @@ std::uint32_t FaultManagementUnit::readStates() const
     return states;
 }
 
-// The status bits of an error are only cleared all at once.
 void FaultManagementUnit::writeStatus(const Register &reg, std::uint32_t offset, std::uint32_t ones)
 {
     constexpr std::uint32_t clearable = status::valid | status::uncorrected | status::overflow | status::corrected;

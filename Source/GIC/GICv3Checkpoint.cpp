@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-// How the units of the interrupt controller are saved to checkpoints. Both ends of a link restore their own state; no message is sent,
-// since the other end and the memory may not be restored yet.
+// How the units of the interrupt controller are saved to checkpoints. Units that exchange messages each restore their own state, and send
+// none, since the other unit and the memory may not be restored yet.
 
 using cp::SerializationInterface;
 

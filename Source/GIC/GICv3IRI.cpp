@@ -405,7 +405,7 @@ void GICv3IRI::map(std::uint64_t start, std::uint64_t size, std::uint32_t offset
     windows.push_back({start, start + size, offset, text, access});
 }
 
-// Has refused accesses to the window that was mapped last entered into the error records.
+// Lets the error records note each access that is refused by the window which was mapped last.
 void GICv3IRI::recordRefusals(UnitMonitor &monitor)
 {
     if (!errorRecords)
@@ -446,7 +446,7 @@ void GICv3IRI::buildMemoryMap()
     if (errorRecords)
         map(base + 0x20000, ErrorRecords::frameSize, 0, "GICT registers.", *errorRecords);
 
-    // Redistributors without an address of their own lie one after the other.
+    // Redistributors lie one after the other, unless reg-base-per-redistributor gives addresses: then those without one aren't mapped.
     std::uint64_t next = base + Distributor::frameSize;
     const std::uint64_t frame = configuration.hasVirtualMessages ? 0x40000 : 0x20000;
     std::map<std::uint32_t, std::uint64_t> given;

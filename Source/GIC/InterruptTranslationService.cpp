@@ -255,7 +255,7 @@ bool InterruptTranslationService::isQuiescent() const
     return !isEnabled() && !hasCommands() && orders.empty() && !(functions & staysBusy);
 }
 
-// Software reads this register until the service is quiescent: delayed orders are carried out then.
+// Software that waits for the service to be quiescent reads this register again and again: each read carries out the delayed orders.
 std::uint32_t InterruptTranslationService::readControl(const qx::RegisterAccess &access)
 {
     const std::uint32_t value = control | std::uint32_t{isQuiescent()} << 31;
@@ -360,7 +360,7 @@ unsigned InterruptTranslationService::tableOf(TableType type) const
     return static_cast<unsigned>(std::ranges::find(settings.tables, type, &Settings::Table::type) - settings.tables.begin());
 }
 
-// Whether the table that software has allocated is large enough for an entry. The model keeps the entries itself.
+// Whether the table that software has allocated in memory is large enough for an entry. The entries themselves are kept in this object.
 bool InterruptTranslationService::checkTable(TableType type, std::uint32_t index, const char *name)
 {
     const unsigned number = tableOf(type);
@@ -617,7 +617,7 @@ void InterruptTranslationService::release(std::size_t count)
     }
 }
 
-// Carries out the orders for a core, and all that are older than the last of these, in their order.
+// Carries out all orders up to the last one for this core, the oldest first.
 void InterruptTranslationService::releaseFor(std::uint32_t core)
 {
     const auto last = std::ranges::find(orders.rbegin(), orders.rend(), core, &MessageOrder::core);

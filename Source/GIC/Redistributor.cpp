@@ -355,7 +355,8 @@ void Redistributor::interruptChanged(std::uint32_t id)
     }
     const Group group = interrupt.group(distributor.hasSecureGroup1());
     const bool isOn = distributor.enabledGroups()[group], isReady = interrupt.isPending() && (interrupt.isEnabled || isAlwaysEnabled(id)) && !interrupt.isActive;
-    // It became pending while it was routed by affinity. Software of version 2 couldn't end it.
+    // This software-generated interrupt became pending while it was routed by affinity, so no sender is known. Software of version 2
+    // couldn't end it.
     if (isReady && isLegacySGI(id) && !interrupt.senders) {
         monitor.fire(UnitEvent::PendingWithoutSender, id);
         return waiting.remove(offered);
@@ -601,7 +602,7 @@ void Redistributor::updateMessages()
 
 // --- Power
 
-// Firmware puts the core to sleep first, then the redistributor, and wakes them in reverse order.
+// GICR_WAKER: firmware puts the core to sleep first, then the redistributor, and wakes them in reverse order.
 void Redistributor::writeWaker(std::uint32_t value)
 {
     if (const bool sleeping = value & processorSleep; sleeping != isProcessorAsleep()) {

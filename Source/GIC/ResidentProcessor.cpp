@@ -456,7 +456,7 @@ std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t addres
     entry[3] = address;
     if (static_cast<std::uint32_t>(entry[4]) != core.getAffinity()) {
         entry[4] = core.getAffinity();
-        setAbsent(entry, {.isAwaited = true}); // what this core's earlier stay left behind no longer counts
+        setAbsent(entry, {.isAwaited = true}); // what was remembered before the guest moved here no longer counts
     }
     writeEntry(number, entry);
     return old;

@@ -71,7 +71,7 @@ void InterruptTranslationService::processCommands()
         processCommand();
 }
 
-// A command that stops the service stays in the queue until software has it tried again.
+// Carries out the next command of the queue. One that stops the service by an error stays there until software lets the service try again.
 void InterruptTranslationService::processCommand()
 {
     const std::uint64_t address = (queue & queueAddress) + readOffset;

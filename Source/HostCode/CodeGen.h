@@ -84,7 +84,7 @@ public:
         if (inR10 && !endOfBlock)
             endOfBlock = std::exchange(end, position);
     }
-    const void *inR10; // null while r10 is a scratch register
+    const void *inR10; // the variable whose value r10 holds; null while r10 is a scratch register
 
     // Words that are on the stack since this code was called. push and pop count them; where two paths join, the caller has to correct it.
     unsigned stackDepth = 0;
@@ -217,7 +217,7 @@ public:
     void call(const void *function); // changes rax if the function is more than 2 GiB away
     void ret();
 
-    // Calls a host routine. See emitHostCall for the rules.
+    // Calls a host routine. See emitHostCall in HostCallBuilder.h for the rules.
     template <class Result, class... Parameters, class... Arguments>
     void callHost(Result(QUORIN_HOST_CALL *function)(Parameters...), const Arguments &...arguments)
     {
@@ -235,7 +235,8 @@ public:
     void movdqa(HostVector to, HostVector from);
     void clearUpperHalf(HostVector);
     void xorps(HostVector to, HostVector from);
-    // A memory operand has 16 bytes and is aligned to 16. Instructions that widen elements read just these, from any address.
+    // A memory operand has 16 bytes and is aligned to 16. Instructions that widen elements read only those that they widen, from any
+    // address.
     void vector(VectorInstruction, HostVector to, HostVector from);
     void vector(VectorInstruction, HostVector to, const HostMemory &from);
     // With AVX: to = a op b. b may have any address.
@@ -366,7 +367,7 @@ private:
     StreamAllocator::Stream stream = StreamAllocator::Main;
     std::uint8_t *position = nullptr;
     std::uint8_t *end = nullptr;
-    std::uint8_t *endOfBlock = nullptr; // end of the block while r10 has to be restored: "end" then lets the next instruction find no room
+    std::uint8_t *endOfBlock = nullptr; // the real end while r10 has to be restored: "end" then makes the next instruction do that first
     const std::uint8_t *base;
     bool baseRelative;
     std::int32_t owedTicks = 0;

@@ -141,7 +141,7 @@ private:
             throwSystemError("fseek");
     }
 
-    // Also limits how much memory the loader allocates for a damaged header.
+    // Throws if the file ends before this part of it. So a damaged header can't make the loader allocate more memory than the file's size.
     void requireInFile(std::uint64_t offset, std::uint64_t size, const char *what) const
     {
         if (offset > fileSize || size > fileSize - offset)
@@ -551,7 +551,7 @@ private:
                                   section(".debug_str"),  section(".debug_ranges"), bigEndian,
                                   wordSize};
 
-        // Without debug information of the caller's, only the line numbers are used.
+        // If the caller wants no debug information, this object takes it, and only the line numbers are used.
         DebugInfoDB::DebugInfoRoot onlyForLines;
         COFFDebugSymbols &coffSymbols = (debugInfo ? debugInfo : &onlyForLines)->coffSymbols;
         const auto symbols = section("dbg_syms"), strings = section("dbg_strs");

@@ -153,9 +153,9 @@ private:
     {
         const std::span<const std::uint8_t> entry = symbols.subspan(position, entrySize);
         DwarfReader reader(entry, bigEndian);
-        const std::uint32_t place[] = {reader.ReadU32(), reader.ReadU32()}; // where the name is in the string table, unless the first word is part of a short name
+        const std::uint32_t place[] = {reader.ReadU32(), reader.ReadU32()}; // a short name, or 0 and the name's place in the string table
         Symbol symbol{.name = place[0] ? unpackName(entry, 8) : stringAt(place[1]), .value = reader.ReadU32(), .type = reader.ReadU32(), .storageClass = 0, .section = 0};
-        std::uint8_t others = reader.ReadU8(); // further entries of the same symbol
+        std::uint8_t others = reader.ReadU8(); // number of further entries that belong to this symbol
         symbol.storageClass = reader.ReadU8();
         symbol.section = reader.ReadU16();
         position += entrySize;
