@@ -357,7 +357,7 @@ void CoreMemory::endMapping(qx::MemoryMapping &mapping)
     mapping.end();
     endedMappings.push_back(std::move(owner));
     if (endedMappings.size() == most)
-        callback->changeBetweenInstructions([] {}); // makes the core delete them soon, not at the end of a long turn
+        callback->changeBetweenInstructions([] {}); // has the core soon call deleteEndedMappings(), not only after a long turn
 }
 
 void CoreMemory::deleteEndedMappings()
@@ -577,7 +577,7 @@ qx::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32_t kind,
         case qx::AccessCheck::Proceed:
             return mapping;
         case qx::AccessCheck::Retry:
-            mapping.release(); // the mapping has ended already
+            mapping.release(); // only forgets the pointer: the mapping has ended already
             break;
         default:
             return nullptr;
@@ -611,7 +611,7 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
         return false;
     }
     const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
-    const qx::HeldMapping mapping = mapAccess(address, kind, 0, false); // without elements: no watchpoint matches an access that memory refuses
+    const qx::HeldMapping mapping = mapAccess(address, kind, 0, false); // no elements yet: watchpoints are checked below
     if (!mapping)
         return false;
     const auto isUnsupported = [&](std::uint32_t stage) {
@@ -699,7 +699,9 @@ bool CoreMemory::noteTransactionalAccess(std::uint64_t physical, std::uint32_t s
 {
     if (!transaction->noteAccess(physical, size, isStore, isGuaranteed))
         return false;
-    // A core that already waits in such memory could read the store before it is put back. And memory that makes it late leaves it there.
+    // Stores can't be undone in memory that isn't the host's, such as a device, once cores run while others wait there: a waiting core
+    // could read the new value before the old one is put back, and a store that is performed late would come after that. So the transaction
+    // fails.
     const bool reachesMemory = isStore && !delaysStores() && !(caches.modelsDataCaches && isGuaranteed);
     if (reachesMemory && callback && callback->accessesOverlap() && !physicalBusMaster.isHostMemory<qx::AccessRead>(physical, attributes, true)) {
         giveUpTransaction({TransactionLog::Implementation, "Other"});

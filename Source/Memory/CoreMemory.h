@@ -81,7 +81,7 @@ public:
     // --- The ways to memory -------------------------------------------------------------------------------
 
     InstructionSide *getInstructionSide() { return instructionSide.get(); }
-    // Accesses to data, for instructions that aren't translated into one; and the code of those that are.
+    // The data side makes accesses while translated code runs; the access code is what writes the loads and stores of translated code.
     MemoryAccess &getMemoryAccess() { return dataSide; }
     AccessCode &getAccessCode();
     // Null for cores of the M profile.
@@ -138,7 +138,8 @@ public:
     // Accesses a register that lies in memory: 8 bytes, read or written with the rights of EL2 from any level. False after a fault, which
     // has been recorded.
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead);
-    // Accesses 64 bytes at once. If nothing takes them, a store with a result succeeds, and all bits of the result are set.
+    // LD64B, ST64B and ST64BV: accesses 64 bytes at once. False after a fault, which has been recorded. A device that doesn't support this
+    // is a fault, too, except for a store with a result: that succeeds, and all bits of the result are set.
     bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload);
     // Reads 8 bytes of a device for a unit of the core; nothing when the bus refuses.
     std::optional<std::uint64_t> readDevice(std::uint64_t physical);
@@ -194,9 +195,9 @@ public:
     void reviewReservation(bool haveOthersRun);
     bool hasReservation() const;
 
-    // To be called between two instructions
+    // Deletes the mappings that endMapping() has ended. To be called between two instructions.
     void deleteEndedMappings();
-    // Makes each store-exclusive end with this result. Without one, the monitor decides again.
+    // For debuggers: makes all store-exclusives succeed (true) or fail (false). Without a value, the exclusive monitor decides again.
     void forceStoreExclusives(std::optional<bool> result);
 
     // --- Debuggers ----------------------------------------------------------------------------------------
@@ -224,7 +225,7 @@ public:
     // Records the abort. True when it comes asynchronously and the access goes on.
     bool reportDataAbort(BusAbort kind, std::uint64_t address, bool isWrite);
     void reportInstructionAbort(BusAbort kind, std::uint64_t address, bool isWrite);
-    void coreMemoryChanged(); // to be called when memory, or its translation, changes without the core's doing
+    void coreMemoryChanged(); // makes the core look up its next translated code anew, since memory or its translation has changed
     void memoryWasSnooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
     // Makes a transaction in physical memory that doesn't pass the data side.
@@ -242,11 +243,11 @@ public:
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                       qx::MemoryAttributes attributes);
 
-    // Notes an access of a transaction before it is made; false when the transaction fails.
+    // Notes an access of a transaction (TME) before it is made, and what a store will overwrite. False when the transaction fails.
     bool noteTransactionalAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed, const qx::MemoryAttributes &attributes);
     // The place of an address's allocation tag in the host, followed by the next ones; null where there are none
     std::uint8_t *findTag(std::uint64_t physical, qx::MemoryAttributes attributes);
-    // Notes the tags that a transaction is going to overwrite
+    // Notes the allocation tags that a transaction is going to overwrite
     void keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes);
     bool isInTransaction() const { return inTransaction; }
     // Log2 of the largest aligned block around an address without watchpoints; 0 for none.
@@ -273,13 +274,13 @@ protected:
     struct ViewConditions {
         std::uint32_t regime = ~0u; // the address space
         std::uint32_t vmid = 0;
-        std::uint64_t controls = 0; // bits of SCTLR_ELx, and on top whether fetches are confined
-        std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
+        std::uint64_t controls = 0; // bits of SCTLR_ELx; further conditions take the places of unused ones
+        std::uint64_t hypervisorControls = 0; // bits of HCR_EL2, likewise
         bool inTransaction = false;
         std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each
-        std::uint32_t processId = 0; // added to low addresses
+        std::uint32_t processId = 0; // FCSE: added to low addresses
         bool isUnprotected = false; // the protection unit of an M-profile core is off
-        // Whether addresses with bit 55 clear, then set, have their top byte changed.
+        // Whether data accesses and fetches ignore the top byte of addresses: of those with bit 55 clear, then of those with bit 55 set.
         std::array<bool, 2> dataTopByte{}, fetchTopByte{};
 
         bool operator==(const ViewConditions &) const = default;
@@ -388,7 +389,7 @@ private:
         std::uint32_t domains = 0;
         std::uint64_t registersVersion = 0;
     };
-    std::array<VersionOfDomains, 2> ofDomains; // indexed as for the views: by whether an odd number of bits is set
+    std::array<VersionOfDomains, 2> ofDomains; // by whether an odd number of the domains' bits is set, as for the views
     bool hasOtherDomains = false;
     std::array<const KnownState *, 16> stateOfView{}; // the state that each view was last set up for
 

@@ -336,7 +336,7 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
             setBroadcast(input, false);
             continue;
         }
-        const std::string ofCore = std::string("cpu0.") + inputs[input].parameter; // one product also has this parameter, and both must be on
+        const std::string ofCore = std::string("cpu0.") + inputs[input].parameter; // one product's core has it, too: both must be on
         const bool isOn = parameters.getBool(inputs[input].parameter) && (!parameters.contains(ofCore) || parameters.getBool(ofCore)) && (input != Persistence || isHub);
         heldInputs.add(inputs[input].port, broadcasts[input], isOn, [this, input](bool isSet) { setBroadcast(input, isSet); });
         setBroadcast(input, isOn);

@@ -93,7 +93,7 @@ void add(CodeGen &code, HostRegister to, HostRegister from, std::int32_t distanc
     distance ? code.lea(to, memory(from, distance)) : code.mov(to, from.as(to.size));
 }
 
-// The distance to the first place from the pointer that translated code has in r10
+// Where the recently used pages or lines are noted, relative to the pointer to DirectPageTables that translated code has in r10
 std::int32_t firstPlace(bool isRead, std::uint32_t blockSize)
 {
     return (isRead ? offsetof(DirectPageTables, placesToRead) : offsetof(DirectPageTables, placesToWrite)) - DirectPageTable::controlFor(blockSize);
@@ -244,8 +244,8 @@ void AccessCodeWriter::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
 }
 
 // The place in which an instruction notes the run that it used last. Null for one that is to look for the page each time: in large
-// programs, most would find another page than the last time, and lines come and go. Instructions in loops then leave their address, for
-// findWindow.
+// programs, most would find another page than the last time, and lines come and go. Such an instruction in a loop notes the address of its
+// last access instead, for findWindow.
 const DirectRun *AccessCodeWriter::choosePlace(const Shape &shape, std::uint32_t total)
 {
     if (shape.isForProcess || shape.needsPermission())
@@ -399,8 +399,8 @@ HostMemory AccessCodeWriter::findRecentBlock(const Shape &shape, std::uint32_t t
     return memory(rdx);
 }
 
-// Computes where the page of the address in r12 is noted for accesses that need a permission, if it is. Changes rax; r10 points to the
-// tables.
+// Computes where the tables note the page of the address in r12 for exclusive or for atomic accesses, if they do. Changes rax; r10 points
+// to the tables.
 AccessCodeWriter::PlaceOfBlock AccessCodeWriter::findPlaceOfUpdates(const Shape &shape, CodeGen &code)
 {
     using Places = DirectPageTables::UpdatePlaces;
@@ -411,7 +411,8 @@ AccessCodeWriter::PlaceOfBlock AccessCodeWriter::findPlaceOfUpdates(const Shape 
     return {found, at(found, offsetof(Places, distances))};
 }
 
-// Looks whether the access lies in a page noted there, and returns where that is in the host. Changes rax and rdx.
+// Looks whether an exclusive or atomic access lies in a page that is noted for such accesses, and returns where that is in the host.
+// Changes rax and rdx.
 HostMemory AccessCodeWriter::findPermittedPage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other)
 {
     const unsigned width = shape.sumWidth();
@@ -442,7 +443,7 @@ HostMemory AccessCodeWriter::findLiteral(std::uint32_t address, HostRegister inB
     return memory(rdx, inBlock, 1, static_cast<std::int32_t>(address % size));
 }
 
-// Does the same for the first one of several neighbouring accesses
+// Does the same for the first one of several neighbouring accesses, and leaves what the others need in firstInHost and firstInPage
 HostMemory AccessCodeWriter::findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other)
 {
     add(code, firstInPage, access.base, access.distance);
@@ -590,7 +591,7 @@ void AccessCodeWriter::emitInPlace(bool isRead, std::uint32_t size, const Access
                       : access.page == Page::First ? findFirstPage(total, access, scratch, code, other)
                       : place ? findRunOfInstruction(shape, *place, access.base, access.distance, code, other)
                               : findRecentBlock(shape, total, access.base, access.distance, scratch, code, other);
-    const bool isMovedHere = isRead && access.move && shape.addressWidth() == 4; // by the code at "loaded", from where rdx points, which may be the buffer
+    const bool isMovedHere = isRead && access.move && shape.addressWidth() == 4; // at "loaded", from where rdx points: page or buffer
     if (isMovedHere) {
         code.lea(rdx, page);
         page = memory(rdx);
@@ -846,7 +847,7 @@ std::uint32_t AccessCodeWriter::lastOffset(const Shape &shape, bool isAligned)
     return pageSize - shape.size * shape.count - (!isAligned && !shape.mayCrossPages());
 }
 
-// For a page without a host pointer: takes that of the access's parts, if they have the same.
+// For a page that has no host pointer as a whole: takes the pointer of the parts that the access touches, if they have the same one.
 void AccessCodeWriter::writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, StubLabels &labels)
 {
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
@@ -930,7 +931,8 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
     code.bind(found); // with the carry flag clear
 }
 
-// A store-exclusive needs a reservation made by translated code, whose load-exclusives make none while the monitor is traced.
+// Leaves exclusive accesses to C++ code where the monitor has to see them: loads while it is traced, for example, and stores to another
+// address than that of the reservation that translated code has made.
 void AccessCodeWriter::checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow)
 {
     if (!shape.isExclusive())
@@ -982,7 +984,8 @@ void AccessCodeWriter::emitNoteCleared(std::uint32_t bytes, CodeGen &code)
     endOwnReservation(severalElements(false, 1, bytes, DataAccessKind::Normal, 0, false), rax, 0, code);
 }
 
-// Doesn't change the flags. Only rax is free here.
+// Makes the reservation after a load-exclusive. Ends it after a store-exclusive, and sets eax to 1: the store was performed. Doesn't change
+// the flags. Only rax is free here.
 void AccessCodeWriter::finishExclusive(const Shape &shape, CodeGen &code)
 {
     if (!shape.isExclusive())
@@ -1054,7 +1057,7 @@ void AccessCodeWriter::writeDirectLookup(const Shape &shape, CodeGen &code)
     code.bind(unknown);
 }
 
-// The access begins in one page, or line, and ends in the next, which lies elsewhere in the host.
+// Copies an access byte by byte that begins in one page, or line, and ends in the next, which lies elsewhere in the host.
 void AccessCodeWriter::writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow)
 {
     const std::uint32_t size = dataSide.blockSize();

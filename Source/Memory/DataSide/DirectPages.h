@@ -31,12 +31,12 @@ struct DirectPageTable {
     const qx::DirectBlocks blocks;
     static constexpr unsigned runShift = 21;
     std::array<DirectRun, 64> runs;
-    bool hasWideRuns = false; // runs that are noted in several places
+    bool hasWideRuns = false; // some run crosses a border of 2 MB, so it can be noted in several places
     // The lengths that the windows of DirectPages have in this address space. Those after the first "known" ones have yet to be worked out.
     struct Windows {
         std::array<std::uint64_t, 64> lengths{};
         std::size_t known = 0;
-        bool areOpen = false; // at least one of them
+        bool areOpen = false; // at least one window has a length
 
         // Only copies the windows that exist: to copy all would take longer than the rest of a process switch.
         void copyFirst(const Windows &from, std::size_t count)
@@ -172,7 +172,8 @@ struct DirectPageTables {
     // comparisons nearly twice as long.
     using Ends = std::array<std::uint64_t, 6>;
 
-    // Where accesses of a loop went last: each instruction leaves its address in a place that it may share with one farther on.
+    // Where the accesses of a loop went last: each instruction notes the address that it accessed, in a place that it may share with one
+    // farther on.
     using Notes = std::array<std::uint64_t, 10>;
 
     // Notes, ends and places lie around the address that forCode() returns, so that translated code reaches them over short distances.
@@ -180,8 +181,8 @@ struct DirectPageTables {
     Notes notes;
     Ends ends;
     DirectPageTable::Places placesToRead, placesToWrite;
-    // Pages for exclusive accesses, which no monitor watches, and for atomic accesses of cores that can't make these in some memory. All
-    // can be read and written.
+    // Pages in which translated code may make exclusive accesses itself, and those in which it may make atomic ones, on cores that can't do
+    // so in all memory. All can be read and written.
     using UpdatePlaces = qx::DirectBlockPlaces<256>;
     UpdatePlaces placesOfExclusives, placesOfAtomics;
     DirectPageTable reads, writes;
@@ -206,7 +207,7 @@ struct ProcessPageTable {
     void drop(std::uint64_t page) const { DirectPageTable::dropBlocks(blocks, page); }
 };
 
-// A long run for which translated code was written
+// A long run whose start and distance are constants in translated code. Only its length changes, with the address space and its pages.
 struct DirectWindow {
     const std::uint64_t &length; // of the places where an access can begin, in the current address space
     const std::uint64_t first, distance;

@@ -377,7 +377,7 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
     const std::uint32_t alignment = unit ? unit : kind == DataAccessKind::Exclusive ? total : size;
     units = unit ? Units{unit, total / unit, true} : Units{size, count, true};
     const std::uint32_t below = alignment - 1;
-    if (alignment & below ? address % alignment == 0 : !(address & below)) // a division takes longer
+    if (alignment & below ? address % alignment == 0 : !(address & below)) // only alignments that aren't powers of 2 need a division
         return true;
     const bool mayFault = !coreState || !coreState->forced || !coreState->forced->prevents(ForcedEvents::DataAlignment);
     if (mayFault && (strictAlignment || (attributes & ElementUnits) || (kind == DataAccessKind::Exclusive && !mayLieAnywhere(address, total)))) {
@@ -398,7 +398,8 @@ std::uint64_t MemoryAccess::withoutIgnoredBits(std::uint64_t address, std::uint3
     return controls.ignoresLowBits ? address & ~std::uint64_t{std::min(size, word) - 1} : address;
 }
 
-// Changes the address to the one that cores before version 7 access, and returns the bits that these ignore.
+// On cores before version 7, unaligned and big-endian accesses may go to another address than the instruction's: changes the address to
+// that one, and returns the low bits that were ignored. Elsewhere the address stays, and the result is 0.
 std::uint32_t MemoryAccess::takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const
 {
     const std::uint64_t asked = address;

@@ -99,8 +99,8 @@ void CodePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool
         memoryMayHaveChanged(); // other address spaces may still rely on being told of changes
     if (memory.isWhole && isOfWholePage)
         return;
-    // Existing code has been written for which parts of the page could run, and leaves the page at the others. If that has changed, it is
-    // given up.
+    // Translated code depends on which parts of the page may be executed: it leaves the page at the others. If that has changed, the code
+    // is given up.
     const Parts before = std::exchange(parts, {});
     memory.isWhole = isOfWholePage;
     constexpr std::size_t unitsOfPart = partSize / unitSize;
@@ -293,7 +293,7 @@ void CodePage::takeOver(const std::uint8_t *present, std::size_t first, std::siz
     if (std::memcmp(&memory.bytes[first], present + first, end - first) == 0)
         return;
     calm = 0;
-    // Data beside the code may change without consequences, and a new page has no code yet.
+    // Only changed instructions make translated code obsolete, not changed data beside them. A new page has no code yet.
     const bool hasCode = memory.isAnyFetched(0, units);
     for (std::size_t unit = first / unitSize; hasCode && unit < end / unitSize && !codeIsObsolete; ++unit)
         codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;

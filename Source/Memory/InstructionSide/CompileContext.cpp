@@ -105,7 +105,8 @@ void CompileContext::addRecent(std::uint64_t address, CodePage &page)
     } else if (!place) {
         RecentSet &set = recent[placeOf(numberOf(address), recent.size())];
         place = &set[replacements++ % set.size()];
-        // If code of the replaced page continues on the next one, a change there would no longer forget the jump targets on it.
+        // If an instruction of the replaced page continues on the next one, a change there would no longer remove the jump targets in the
+        // replaced page: so they go now.
         if (!sharesPages && place->entries && !place->entries->holder->continuation.empty())
             jumpTargets->forget(place->number * TranslationHolder::pageSize, TranslationHolder::pageSize);
     }
@@ -176,8 +177,9 @@ bool CompileContext::continuesUnchanged(const CodePage &page)
     if (sharesPages || page.continuation.empty())
         return true;
     FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
-    // To translate the next page's address can take time. A restored core, which has no code yet, only does so when an instruction goes on
-    // there: so the code is given up, and translated again like there.
+    // To translate the next page's address can take simulated time. A core that is restored from a checkpoint has no translated code yet,
+    // and takes that time only when an instruction continues there. To take it at the same moment, this core gives up its code, and
+    // translates it again.
     const CodePage *const known = lastPage(request.address);
     const bool isMapped = request.address % TranslationHolder::mmuPageSize || (known && known->isMappedAt(request.address));
     if (VMSA *const vmsa = cache.memory.getVmsa(); vmsa && !isMapped && vmsa->translationsTakeTime())

@@ -56,7 +56,7 @@ void PMSA::addCaches(kq::Component &owner)
 void PMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
-    // Then pages that are in use are looked up once more, and appear in the trace.
+    // When trace tools begin to listen, pages that are in use are looked up once more, and so appear in the trace.
     protectionTrace.onActivation = [this] { dropAllMappings(); };
     registry.addTraceSource(&protectionTrace);
     registry.addTraceSource(&protectionTrace.nonSecureVector);

@@ -215,7 +215,7 @@ bool isHypervisor(TranslationRegime regime)
     return exceptionLevelOf(regime) == 2;
 }
 
-// Packs the permissions of each level from four bits into three.
+// Packs the unprivileged and the privileged permissions, of four bits each, into three bits each.
 std::uint32_t packed(std::uint8_t permissions)
 {
     return (permissions & 7) | (permissions >> 4 & 7) << 3;

@@ -156,7 +156,8 @@ private:
         return true;
     }
 
-    // Replaces the leaf; false when the walk is over.
+    // Replaces the leaf descriptor in memory. False when the walk is over: after a fault, in which the mark is set, or because the
+    // descriptor has changed meanwhile.
     bool update(std::uint64_t newValue, bool FaultInfo::*mark)
     {
         switch (tables.updateDescriptor(entry, request, range, level, descriptor, newValue, result.fault)) {

@@ -114,7 +114,8 @@ MemoryAttributes TLBEntry::stage2Attributes() const
     const std::uint32_t shareability = decodeShareability(s2Shareability);
     const unsigned high = s2MemAttr >> 2, low = s2MemAttr & 3;
     if (stage2Context->forcedWriteBack) {
-        // The upper bit chooses between Device memory and the way in which Normal memory combines.
+        // With HCR_EL2.FWB, bit 2 of MemAttr is clear for Device memory. For Normal memory, the lower bits say what becomes of stage 1's
+        // caching.
         if (!(s2MemAttr & 4))
             return MemoryAttributes::device(static_cast<MemoryAttributes::Type>(low));
         return MemoryAttributes::normal(
@@ -343,7 +344,7 @@ FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::u
     if ((permissions.stage1 & requested) == requested)
         return FaultInfo(ABT_PERM, 2, stage2Level);
     const bool byDomain = isShort && domainAccess() != Client;
-    // Privileged software may have the default map there, which also forbids something.
+    // Outside all regions, privileged software may have the default memory map: what that forbids is a permission fault.
     const bool isOfDefaultMap = regionPermissions && requested & Permission::forLevel(Permission::All, true);
     FaultInfo fault(isOfRegion ? (isOfDefaultMap ? ABT_PERM : regionFault) : byDomain ? ABT_DOMAIN : ABT_PERM, 1, level);
     fault.domain = domain;

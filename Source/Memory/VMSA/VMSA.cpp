@@ -188,7 +188,7 @@ void VMSA::completeStores()
     if (!waitingStores)
         return;
     const qx::MayWait forMemory(coreCallback());
-    if (coreState && coreState->isInDebugAccess()) // perhaps within the access of a core that writes these stores
+    if (coreState && coreState->isInDebugAccess()) // a debugger may ask while a core is writing these very stores
         waitingStores->drain();
     else
         waitingStores->complete();
@@ -294,7 +294,7 @@ void VMSA::countTagCheck(bool isLoad)
 void VMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
-    if (!caches.modelsDataCaches) // which publish it themselves
+    if (!caches.modelsDataCaches) // modelled caches publish this source themselves
         registry.addTraceSource(&getExclusiveMonitor().globalTrace);
     if (coreState)
         registerTrace = std::make_unique<TranslationRegisterTrace>(*coreState, configuration.hidesUnknownResets);
@@ -304,7 +304,7 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
         registry.addTraceSource(&attributeConflicts.source);
     if (translator.granules)
         registry.addTraceSource(&translator.granules->getTrace());
-    // Pages that are in use are translated again then, so that tools see it.
+    // When trace tools begin to listen, pages that are in use are translated once more, and so appear in the trace.
     translator.trace.onTranslationActivation([this] { dropAllMappings(); });
     if (protectionTrace) {
         protectionTrace->onActivation = [this] { dropAllMappings(); };
@@ -1198,7 +1198,7 @@ void VMSA::setVSTCR(std::uint64_t value)
         translator.stage2.context.spaces.vstcrWritten(value);
     });
     if (features.isVersion8R && translator.stage2.context.vstcr != before)
-        protectionChanged(); // likewise
+        protectionChanged(); // accesses to regions go to another address space
 }
 
 // --- TLB maintenance
@@ -1531,7 +1531,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
         isPerformed = !(fault.isExternalAbort() || isGranuleException) || (fault.stage == 2 && currentExceptionLevel() < 2);
         if (!isPerformed) {
             reportFault(true, address, fault, true);
-            faultInfo().isCacheMaintenance = true; // the syndrome has the same bit for address translation
+            faultInfo().isCacheMaintenance = true; // the syndrome's CM bit also stands for address translation
         }
         fault.isLongDescriptor = !isShort;
         result = fault.getPARFault();
@@ -1540,7 +1540,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
         const std::uint64_t output = request.stage1Only ? entry->ipaOf(address) : entry->outputAddress(address);
         const PhysicalSpace space = request.stage1Only ? entry->ipaPas : entry->pas;
         const bool isSupersection = entry->isShort && entry->sizeLog2 == 24;
-        // On cores with realms, EL3 gets a second bit, by which it tells all four address spaces apart.
+        // On cores with realms, PAR has a second bit for EL3 (NSE), by which it tells all four address spaces apart.
         const bool isMonitors = request.regime == TranslationRegime::El3Root;
         const bool isNonSecure = space == PhysicalSpace::NonSecure || (isMonitors && space == PhysicalSpace::Realm);
         const bool isExtended = !configuration.hasRealms || (isMonitors && space >= PhysicalSpace::Root);

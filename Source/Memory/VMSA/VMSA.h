@@ -100,7 +100,7 @@ public:
     // Adds the partitions that the source tells to all accesses. When these change, mappings have to be dropped.
     void setPartitions(const qx::PartitionSource &source);
     const qx::PartitionLabeller &getPartitions() const { return partitions; }
-    // Whether prefetch instructions do anything, and one of them. The location is physical.
+    // Whether prefetch instructions do anything; and what one does, for a physical address and its attributes.
     bool heedsPrefetches() const;
     void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite);
 
@@ -159,7 +159,7 @@ public:
 
     // nonSecure is the security state that SCR_EL3 selects below EL3. nXS forms needn't wait for slow memory.
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS);
-    // False leaves the fault of an address that maintenance may not reach.
+    // False after a fault, which has been recorded.
     bool maintainCaches(const CacheOperation &operation, std::uint64_t operand);
     // Points to a value that isn't 0 while tools listen to maintenance. Null when maintenance by address does more than to look for faults.
     const std::uint8_t *maintenanceListeners() const;
@@ -171,7 +171,8 @@ public:
     {
         maintainCaches({side, function, CacheOperation::All}, static_cast<std::uint64_t>(levels));
     }
-    // Cleans and invalidates all levels for platforms and debuggers. These may ask when they hear of an access: it begins when that is over.
+    // Cleans and invalidates all levels for platforms and debuggers. If they ask in the callback for an access, this begins when the access
+    // is over.
     void flushCaches(CacheOperation::Side side = CacheOperation::Data);
     // While a modelled cache tells tools of an access, no other can begin. What they ask for then is done when the access is over.
     void whenCachesAreFree(std::function<void()> work);
@@ -213,7 +214,7 @@ public:
     // Called before a store by which cores synchronise: writes all earlier stores, and lets this one follow at once.
     void orderNextStore();
     qx::AtomicUpdate *getAtomicUpdate() const;
-    bool prevents(ForcedEvents::Kind exception) const; // whether a test bench does
+    bool prevents(ForcedEvents::Kind exception) const; // whether a test bench keeps this exception from happening
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
     // Whether memory that isn't cached takes atomic operations
     bool allowsFarAtomics() const;
@@ -295,11 +296,11 @@ private:
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
     vmsa::AddressTranslator translator;
-    std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
+    std::unique_ptr<ProtectionUnitR> protectionUnit; // of R-profile cores of version 7, else null
     std::unique_ptr<ProtectionUnit8> unitsOfLevels[2];       // of EL1 and EL2, on R-profile cores of version 8
-    std::deque<OwnMemoryMap> ownMemoryMaps;                  // between them and the translator, on some cores
-    const vmsa::ProtectionMap *protectionOfEL1 = nullptr;    // one of these
-    std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
+    std::deque<OwnMemoryMap> ownMemoryMaps;                  // what lies between these units and the translator, on some cores
+    const vmsa::ProtectionMap *protectionOfEL1 = nullptr;    // EL1's unit, or the map in front of it
+    std::unique_ptr<ProtectionTrace> protectionTrace;        // null on cores without a protection unit
     std::unique_ptr<TranslationRegisterTrace> registerTrace; // once the core has trace sources
     std::uint64_t vsctlr = 0;
     qx::WriteBuffer *waitingStores = nullptr;                // owned by others; null without one
@@ -309,7 +310,7 @@ private:
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
     bool hostExtension = false;
-    bool isBehindCaches = false; // that were added later
+    bool isBehindCaches = false; // caches have been put between the core and memory
     bool checksTags = false;
     bool hasFarAtomics = true;
     std::function<bool(std::uint64_t address)> farUpdates;

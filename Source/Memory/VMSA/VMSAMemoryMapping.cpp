@@ -25,7 +25,8 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
     return forLevel(needed, request.isPrivileged());
 }
 
-// Whether a stage that refuses an access has it reported as a write. An atomic one is if the stage permits reads.
+// Whether the fault of a stage that refuses an access is reported as that of a write. For an atomic access it is if the stage permits
+// reads.
 bool isRefusedAsWrite(const AccessPermissions &permissions, unsigned stage, const MappingRequest &request, std::uint32_t kind)
 {
     const std::uint8_t reading = permissionFor(request, qx::ReadAccess), permitted = stage == 2 ? permissions.stage2 : permissions.stage1;
@@ -49,7 +50,7 @@ bool unalignedFaults(VMSA &memorySystem, const MemoryAttributes &attributes, std
     return strongly ? policy->unalignedToStronglyOrderedFaults(address, 1, busWord) : policy->unalignedToDeviceFaults(address, 1, busWord);
 }
 
-// Outside all regions there is no memory type either that could restrict accesses.
+// Whether the address lies outside all regions, where there is no memory type either that could restrict accesses
 bool isOutsideRegions(const FaultInfo &refusal)
 {
     return refusal.status == ABT_TRANS || refusal.status == ABT_BACKGROUND;
@@ -189,7 +190,7 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
     if (!isAtomic || !policy || (attributes.isWriteBack() && isShared))
         return AccessCheck::Proceed;
-    if (!isWrite) // once: the read came before
+    if (!isWrite) // only once for an atomic access, which reads first
         policy->warnings.note(UnpredictableWarning::AtomicToUnsupported, address);
     const unsigned stage = entry.hasStage2 ? 2 : 1;
     switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult), isShared)) {

@@ -298,7 +298,8 @@ private:
 
     void readInstructionSets()
     {
-        // An environment variable removes the atomic instructions from versions that include them, for tests.
+        // For tests: with this environment variable, the parameter alone decides whether there are atomic instructions, whatever the
+        // version.
         features.hasAtomics = EnvironmentVariables::is_env_present("KORVEX_FEATURE_27604") ? cluster.getBool("has_large_system_ext") : options.hasLargeSystemExtension;
         if (features.hasUnalignedAtomicity)
             features.unalignedFaults = cluster.getUint32("fault_unalign_to_unsupported_access");
