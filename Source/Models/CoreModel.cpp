@@ -42,7 +42,7 @@
 #include <span>
 #include <stdexcept>
 
-// The 64-bit product that the model stands for, or whose choices the architecture's own model takes over. Null for 32-bit products, too.
+// The 64-bit product that the model stands for, or whose choices the architecture's own model takes over. Null if there is none.
 static const Product *productOf(const kq::ParameterMap &parameters)
 {
     const Product *const product = Product::find(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
@@ -99,7 +99,8 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
         // Instructions and data have different attributes while a protection unit is off, so they can't share a TLB entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
-        // Regions of protection units need no TLB, so that parameters may be 0, but what is known of them is kept there, too.
+        // Protection units have no TLB, so that parameters may give its size as 0. The model remembers the regions that it has found in one
+        // all the same.
         constexpr std::uint32_t roomForRegions = 128;
         for (TlbGeometry *const tlb : {&memoryConfiguration.mainTlb, &memoryConfiguration.instructionTlb, &memoryConfiguration.stage2Tlb})
             tlb->size = std::max(tlb->size, roomForRegions);
@@ -242,7 +243,7 @@ void CoreModel::configureCore(std::uint32_t core)
     cryptoManager->addCryptoFeatureSlot(name, reinterpret_cast<std::uint64_t>(&features.cryptoRoutines));
 }
 
-// Drops translated code when a plug-in has brought the cryptographic instructions, which it lacks.
+// Called when a plug-in has brought the cryptographic instructions: drops the code that was translated without them.
 void CoreModel::forgetTranslations()
 {
     for (std::uint32_t core = first; core < first + count; ++core)

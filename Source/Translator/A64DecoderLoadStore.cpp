@@ -304,8 +304,8 @@ void A64Decoder::decodeLoadStoreExclusive()
     decodeExclusive();
 }
 
-// An aid for debugging: with this setting, exclusive accesses are plain loads and stores, and always succeed. AArch32 has another bit of
-// the variable.
+// An aid for debugging: with this setting, exclusive accesses are plain loads and stores, and always succeed. For A32 and T32, another bit
+// of the environment variable does the same.
 static bool exclusivesArePlain()
 {
     return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 6;
@@ -504,7 +504,7 @@ void A64Decoder::decodeMemoryCopySet()
     emit<&Op::accessMemoryBlock>(instruction, syndrome);
 }
 
-// --- Vector structures: registers that take turns in memory
+// --- Vector structures: LD1 to LD4, ST1 to ST4, and their like
 
 void A64Decoder::decodeVectorStructures()
 {
@@ -519,7 +519,8 @@ void A64Decoder::decodeVectorStructures()
         decodeVectorStructure();
 }
 
-// Whole registers. Afterwards the base can be incremented by a register or, if that is the zero register, by the size of the transfer.
+// Transfers whole registers. Afterwards the base can be incremented by a register or, if that is the zero register, by the size of the
+// transfer.
 void A64Decoder::decodeVectorStructure()
 {
     constexpr struct {
@@ -534,7 +535,7 @@ void A64Decoder::decodeVectorStructure()
     emit<&Op::vectorLoadStoreMultiple>(quad, vd(), baseRegister(), rm(), members, size, repetitions, bit(22), bit(23));
 }
 
-// One element of each register, or one that fills the whole register.
+// Transfers one element of each register, or loads one element into all places of each register.
 void A64Decoder::decodeVectorElementStructure()
 {
     const std::uint32_t members = (bits(13, 13) << 1 | bits(21, 21)) + 1, position = bits(30, 30) << 3 | bits(12, 10);

@@ -468,7 +468,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     if (!isFetched && !(isKnown && fetch(pc))) // the known page doesn't tell the reason of a fault, so the instruction is fetched again
         return false;
     instruction.itState = coreState.getItState();
-    if (coreState.softwareStepActive) { // software that steps is told of load-exclusives, whose store-exclusive will fail
+    if (coreState.softwareStepActive) { // the step's syndrome tells of load-exclusives
         coreState.instructionStepped = true;
         coreState.exclusiveAccessFlag = isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode).value_or(false);
     }
@@ -478,7 +478,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     if (!isKnown)
         page = pages.current().findHolder(pc);
     stepped = page;
-    // Code without a page is read from memory each time: only the instructions that are executed.
+    // Without a page, the instructions before this one can't be looked at, and a load-exclusive may be among them.
     translator->followsLoadExclusive = coreState.memory->hasReservation() && (!page || findLoadExclusive(pc));
     const bool isGuarded = page ? page->isGuarded : instruction.isGuarded;
     // The end of the instruction couldn't be fetched when the page was translated, but can be now.

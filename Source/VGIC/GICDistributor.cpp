@@ -137,7 +137,7 @@ std::uint32_t GIC::overUnlocked(const char *name, unsigned number, unsigned widt
     return result;
 }
 
-// The written ones that have an effect. Warns of the others.
+// The bits written as 1 that have an effect. Warns of the others.
 std::uint32_t GIC::effective(const char *name, unsigned number, Written written, const Access &access) const
 {
     std::uint32_t value = written.value & written.mask;

@@ -30,7 +30,7 @@ unsigned idOf(std::uint32_t value)
 
 // --- Acknowledging
 
-// The interrupt number that the acknowledge register would return.
+// The number of the pending interrupt with the highest priority, or a special number if there is none for the reader.
 unsigned GIC::acknowledged(unsigned core, bool nonSecure) const
 {
     const Candidate candidate = findCandidate(core);
@@ -117,7 +117,8 @@ void GIC::endInterrupt(std::uint32_t value, const Access &access, bool aliased)
         update(core);
 }
 
-// Version 1 knows the order in which interrupts were acknowledged.
+// Version 1 knows the order in which interrupts were acknowledged. An end takes back the latest acknowledgement, even if it names another
+// interrupt, and deactivates the one that it names.
 void GIC::endFirstVersion(std::uint32_t value, const Access &access)
 {
     const unsigned id = idOf(value), sender = value >> 10 & 7, core = access.core;

@@ -12,7 +12,7 @@ constexpr std::uint32_t field(std::uint32_t value, unsigned low, unsigned width)
     return value >> low & ((1u << width) - 1);
 }
 
-// List registers
+// Fields of list registers (GICH_LRn)
 constexpr std::uint32_t pending = 1u << 28, active = 1u << 29, group1Bit = 1u << 30, isHardware = 1u << 31;
 constexpr std::uint32_t tellsEnd = 1u << 19, reservedBits = 7u << 20, reservedOfSoftware = 0x3Fu << 13;
 constexpr unsigned softwareInterrupts = 16;

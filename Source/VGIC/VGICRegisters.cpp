@@ -103,7 +103,7 @@ struct Family {
     const char *name, *description;
     unsigned offset, width;
     Access access = rw;
-    unsigned interrupts = ~0u; // interrupts that have a field here
+    unsigned interrupts = ~0u; // how many have a field, from 0 on
 };
 constexpr Family families[] = {
     {"GICD_IGROUPR", "Interrupt Security", 0x080, 1},
@@ -144,7 +144,7 @@ constexpr Row oldDistributorRows[] = {
     {"ICDIIDR", "Distributor Implementer ID", 0x008, ro},
 };
 constexpr unsigned allShared = ~0u, all = ~0u - 1;
-// Registers that are named after the interrupts that they hold.
+// Registers with the first and the last of their interrupts in their names, as ICDISR_0_31.
 struct Range {
     const char *name, *description;
     unsigned offset, first, count, perRegister;

@@ -291,7 +291,7 @@ void Pravo32Ports::peripheralBaseChanged(std::uint64_t address)
     if (peripherals)
         peripherals->addPlace(address);
     if (model & withSnoopControl)
-        return; // only software changes CBAR
+        return; // on these products, CBAR is only changed by software
     for (const ClusterCore &core : cores)
         core.registers32->setPeripheralBase(address);
 }
@@ -361,9 +361,9 @@ bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
     } else if (name == "MRP_PRESENT") {
         for (const ClusterCore &core : cores)
             core.registers32->setMrp(isOn);
-    } else if (name == "ACP_PRESENT") { // A single core without this port has nobody to be coherent with.
+    } else if (name == "ACP_PRESENT") { // without this port, the SCU of a single core lacks the bits for errors
         peripherals->getSnoopControl().correctsErrors = isOn || cores.size() > 1;
-    } else if (name == "INV_STREX") { // The next store-exclusive fails.
+    } else if (name == "INV_STREX") { // "0" means core 0, all else core 1
         if (isOn < cores.size())
             cores[isOn].state.exclusiveAccessFlag = 0;
     } else {

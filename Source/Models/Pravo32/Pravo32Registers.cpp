@@ -89,7 +89,7 @@ std::uint32_t waysOfLevel2(const Registers::Context &context)
     return context.parameters.getUint32("l2cache-size") ? ~0u : 0;
 }
 
-// From bit 16 on, four bits for each core. Two of them are set for cores that don't exist.
+// The number of cores (0 stands for four), and from bit 16 on four bits for each core: two of them are set for cores that don't exist.
 std::uint32_t snoopControl(const Registers::Context &context)
 {
     std::uint32_t value = context.cores & 3;
@@ -369,7 +369,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         for (const auto &[opc1, crm] : {std::pair(0u, 5u), {0u, 6u}, {0u, 12u}, {0u, 14u}, {1u, 12u}, {2u, 12u}})
             units.registers.addRegister64("MCRR", {opc1, crm}, fixed<0, std::uint64_t>(accessList(units, std::array{el1Write}), units));
     if (traits.bit == Dimor)
-        for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // no error has ever happened
+        for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // memory has no errors
             units.registers.addRegister64(name, {opc1, 15}, fixed<0, std::uint64_t>(accessList(units, std::array{el1}), units));
 
     if (traits.bit == Qualdo) {
@@ -529,7 +529,7 @@ void Pravo32Registers::apply(const Row &row)
            .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == product::Bluvo};
 }
 
-// Software reads which entry is filled next.
+// The value of a TLB lockdown register, with the number of the entry that the TLB fills next.
 std::uint32_t Pravo32Registers::readLock(const Row &row)
 {
     const auto [shift, places] = lockFieldsOf(traits.bit);
@@ -537,7 +537,7 @@ std::uint32_t Pravo32Registers::readLock(const Row &row)
     return (cellOf(row).values[0] & ~((places - 1) << shift)) | next << shift;
 }
 
-// ---
+// --- Reads, writes and what they do
 
 std::uint32_t Pravo32Registers::read(const Row &row, std::uint32_t bank)
 {

@@ -196,12 +196,12 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
         }
     }
     if (hasCoupledMemories()) {
-        // There is one security state, which is that of the highest level.
+        // These products have a single security state.
         features.hasSecurityExtension = false;
         configureCoupledMemories(core, caches);
     }
 
-    // Cores without vectors show the bits that forbid them as set.
+    // On cores with floating point but no vector instructions, the bits that forbid the latter always read as 1.
     constexpr std::uint64_t coprocessors = 0xF00000, ofNonSecure = 0xC00;
     const bool hasFloatingPoint = core.getBool("dovo-present"), hasVectors = hasFloatingPoint && core.getBool("ase-present");
     ControlRegisterResets &registers = features.controlRegisters;
@@ -213,7 +213,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     if (hasVirtualization()) { // HCPTR: accesses to what the core lacks always trap
         constexpr std::uint64_t always = 0x33FF, accessControl = 1u << 31, ofCalculation = 0xC00, ofVectors = 1 << 15;
         const std::uint64_t present = (hasFloatingPoint ? ofCalculation : 0) | (hasVectors ? ofVectors : 0);
-        registers.hstr.writable |= 3 << 16; // traps the registers of J and Kestrix, which the core lacks
+        registers.hstr.writable |= 3 << 16; // traps of the registers of Kestrix and J
         registers.cptrEL2 = {always | ((ofCalculation | ofVectors) & ~present), accessControl | present};
     }
     constexpr std::uint64_t branchPrediction = 1 << 11;
@@ -254,7 +254,7 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
     };
     CoreCacheConfiguration::CoupledMemory instructions{bytes("itcm_size"), core.getUint32("itcm_base"), core.getBool("INITRAMI")},
         data{bytes("dtcm_size"), core.getUint32("dtcm_base"), core.getBool("INITRAMD")};
-    if (bit == product::Lefto) { // it has codes for sizes
+    if (bit == product::Lefto) { // its sizes are codes: 1 KB for 1, and twice as much for each more
         const auto decode = [&](const char *name) { return core.getUint32(name) ? 512u << core.getUint32(name) : 0; };
         instructions.size = decode("CFGATCMSZ");
         data.size = decode("CFGBTCMSZ");
@@ -283,7 +283,8 @@ void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryCon
         memory.instructionTlb.size = memory.mainTlb.size;
 }
 
-// Only products with Hyp mode have long descriptors.
+// Sets what the product has of protection regions, TLBs and table formats, and which bits of the translation registers can be written. Only
+// products with Hyp mode have long descriptors.
 void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
 {
     if (isRProfile()) {
@@ -334,7 +335,8 @@ void Pravo32Traits::identify(IdentificationValues &values, std::uint32_t midr) c
     if (bit & product::lidvos)
         values.monitors = (midr & 0xFF000000) | (bit == product::Lidvo ? 0x17 : 0x18) << 16;
     values.afr0 = values.isar5 = values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
-    // Debug of version 7 with all registers open to software, or of version 7.1. Only the latter describes itself further.
+    // DBGDIDR names version 7.1 of the debug architecture on products with Hyp mode, and version 7 with all registers open to software on
+    // others. DBGDEVID only describes version 7.1.
     constexpr std::uint64_t security = 0x5000, counts = 0xFFF00000, describesDevice = 1 << 15, samplesAtInstruction = 1 << 13;
     values.didr = (values.didr & (isRProfile() ? counts : counts | security)) | (midr >> 16 & 0xF0) | (midr & 15)
                   | (hasVirtualization() ? 5 << 16 | describesDevice : 3 << 16 | samplesAtInstruction);

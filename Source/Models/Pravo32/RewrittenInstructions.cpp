@@ -29,7 +29,7 @@ void addShifted(Instruction &instruction, bool adds, Reg rd, ShifterOperand oper
     instruction.emit<&Op::dataProcessing>(adds ? DataOperation::Add : DataOperation::Sub, false, rd, rd, operand);
 }
 
-// Both sets have the same operands in other places.
+// The operands of a long multiplication, which A32 and T32 encode in different places.
 struct LongOperands {
     explicit LongOperands(const Instruction &instruction)
         : low(instruction.field(15, 12))
@@ -146,7 +146,7 @@ void loadOfDelso(Instruction &instruction)
 
 void dualTransferOfDimor(Instruction &instruction)
 {
-    // A pair whose first register is odd has the even one below it for the second.
+    // In A32, a pair whose first register is odd has the even one below it for the second, except in loads with a register as their offset.
     const bool hasPair = instruction.isA32 && instruction.bit(22);
     if (auto *const arguments = instruction.find<&Op::storeDual>()) {
         auto &[rt, rt2, address] = *arguments;
@@ -315,7 +315,7 @@ void fpTransferWithoutPc(Instruction &instruction)
         std::get<0>(*arguments) = scratch;
 }
 
-// What would go to the PC is lost, and so is the second word for one register.
+// Words for the PC are lost. If both words are for the same register, so is the second one.
 void fpPairTransferOfDimor(Instruction &instruction)
 {
     const bool toGeneral = instruction.bit(20), isOverlap = instruction.field(15, 12) == instruction.field(19, 16);

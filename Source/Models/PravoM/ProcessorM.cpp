@@ -23,8 +23,8 @@
 
 namespace {
 
-// A checkpoint can have the state of caches that are only modelled because a debugger asked for it: these are modelled before it is
-// restored.
+// Caches can be modelled only because a debugger has asked for it. If a checkpoint has the state of such caches, this core begins to model
+// them, too, before their state is restored.
 struct SavedCaches final : CoreUnit {
     explicit SavedCaches(CacheSwitch &processor) : processor(processor) {}
     void serialize(cp::SerializationInterface &serializer) override

@@ -171,7 +171,7 @@ constexpr TraitChoice firstRows[] = {
 
 // These rows come after the choices for single encodings. What none of them covers is UNDEFINED.
 constexpr TraitChoice otherRows[] = {
-    // --- MSR to flags that there aren't, whatever its source
+    // --- MSR to flags that the core lacks
     {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
     {UnknownMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808400, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
 
@@ -197,7 +197,7 @@ constexpr TraitChoice otherRows[] = {
     {0, {DecodeChoice::T32, 0xFE400000, 0xE8400000, Case::RegisterOverlap, Case::Rd, any, Tolerated}},      // STREX and its like
     {0, {.kind = Case::OneRegister, .outcome = Tolerated}},
     {EmptyListsDoNothing, {.kind = Case::NoRegisters, .outcome = NoOperation}},
-    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFE000E00, 0xEC000A00, Case::TooManyRegisters, any, any, Tolerated}}, // as FLDMX
+    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFE000E00, 0xEC000A00, Case::TooManyRegisters, any, any, Tolerated}}, // VLDM
     {0, {DecodeChoice::T32, 0xFE500000, 0xE8100000, Case::BaseInList, any, any, Tolerated}},                // LDM
     {StoredBasesAreUndefined, {.kind = Case::BaseInList, .outcome = Undefined}},
     {0, {.kind = Case::BaseInList, .outcome = Tolerated}},
@@ -232,7 +232,7 @@ constexpr TraitChoice otherRows[] = {
 
 DecodeChoice::Outcome outcomeOf(const std::string &behavior, const EncodingChoice &row, std::vector<std::string> &warnings)
 {
-    const bool isHint = row.mask == 0xFFFFFFFF; // whose condition alone is in question
+    const bool isHint = row.mask == 0xFFFFFFFF; // in IT blocks, hints are undefined or ignore the condition
     static constexpr std::string_view executing[] = {
         "Constraint_UNKNOWN", "Constraint_NONE", "Constraint_BASEUNKNOWN", "Constraint_STUNKNOWN", "Constraint_ADDITIONAL_DECODE",
         "The instruction loads a single register using the specified addressing modes.",
@@ -343,7 +343,7 @@ void addFromFile(const std::string &name, ArchitectureChoices &configuration, st
 
 constexpr std::uint8_t open = 255;
 
-// Does something for each case: its number, the instruction's name, and the condition.
+// Calls "act" for each UNPREDICTABLE case of the vector instructions, with its number, the instruction's name, and the condition.
 template <class Act>
 void forEachVectorCase(const Act &act)
 {
@@ -396,7 +396,7 @@ ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file
     else if (traits & (HasListOfPlovo | HasListOfLobrin))
         for (const EncodingChoice &row : encodingChoices)
             choose(row, row, traits & HasListOfPlovo ? row.plovo : row.lobrin, choices);
-    // What is chosen for certain fields holds, whatever the file tolerates before.
+    // The first choice that fits holds. Those for certain fields come first, so that none that tolerates all fields hides them.
     std::stable_partition(choices.begin() + first, choices.end(), [](const DecodeChoice &choice) { return choice.value1 != any && choice.outcome != Tolerated; });
     configuration.refusesUnalignedBranches |= file.empty() && traits & HasListOfLobrin;
     addRows(otherRows);

@@ -833,7 +833,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     const std::uint32_t secure = parameters.getBool("VTOR_S") ? parameters.getUint32("VTOR_S_MASK") : 0;
     features.vectorTableMask = {core.hasSecurityExtension ? secure : nonSecure, nonSecure};
     for (std::uint32_t word = 0; word < settings.secureInterrupts.size(); ++word) {
-        // A letter for each interrupt, the last one first
+        // A letter for each interrupt, the last one first: S or N if it always belongs to the Secure or the Non-secure state
         const std::string owners = parameters.getString("NVIC_ITNS" + std::to_string(word));
         for (std::uint32_t interrupt = 0; interrupt < std::min<std::size_t>(owners.size(), 32); ++interrupt) {
             const char owner = owners[owners.size() - 1 - interrupt];
@@ -860,7 +860,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
         core.coprocessors.shown = 0xFFFF;
         core.coprocessors.preparesUnknown = parameters.getBool("cde_fp_check_on_unsupported");
     } else {
-        core.ports.insert(core.ports.end(), {mainlinePorts, floatingPointFlags}); // platforms connect either
+        core.ports.insert(core.ports.end(), {mainlinePorts, floatingPointFlags}); // platforms connect these to baseline cores, too
     }
     readArchitectureResets(parameters, core);
     readCoupledMemories(parameters, core);

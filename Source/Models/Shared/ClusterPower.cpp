@@ -287,7 +287,7 @@ void ClusterPower::clusterResetChanged(bool isHeld)
 {
     const bool wasInReset = std::exchange(isInReset, isHeld);
     if (isInReset == wasInReset)
-        return report(); // a controller that has switched the cluster on doesn't know yet what software wants
+        return report(); // no change, but a controller that has just switched the cluster on needs the report
     if (isInReset) {
         operatingMode = defaultMode;
         followReset();

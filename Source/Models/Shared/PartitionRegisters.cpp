@@ -174,7 +174,7 @@ void PartitionRegisters::clusterResetChanged(bool isHeld)
 
 // --- What registers tell and do
 
-// What never changes
+// Computes what the identification registers show, which never changes.
 void PartitionRegisters::identify()
 {
     const auto bit = [](bool isOn, unsigned place) { return std::uint64_t{isOn} << place; };
