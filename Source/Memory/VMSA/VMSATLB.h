@@ -48,7 +48,7 @@ struct TLBInvalidateRequest {
 };
 
 // Software can lock new entries, those of Secure memory or all, so that they stay until it invalidates them by their ASID. They have places
-// of their own, which are filled in turn.
+// of their own, on top of the TLB's capacity, which are filled in turn.
 struct TlbLock {
     std::uint32_t places = 0;
     std::uint32_t next = 0, first = 0; // after the last place comes "first"

@@ -148,7 +148,7 @@ qx::Tx_Result DebugPorts::access(const Transaction &transaction, bool isDebugger
     }
     const Place place = placeOf(transaction.address, isRead);
     if (!place.window) {
-        // Cores that begin with big-endian data have the word the other way round.
+        // Trace units and cross triggers read as triggerValue, with its bytes reversed on cores that begin with big-endian data.
         const std::uint32_t coresWithPages = model == Lidvo ? 2 : maxCores;
         const auto core = static_cast<std::size_t>(transaction.address / spaceOfCore % coresWithPages);
         const bool isSwapped = !isDebugger && core < units.size() && units[core].core->resetInputs.bigEndianExceptions;

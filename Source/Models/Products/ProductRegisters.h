@@ -14,7 +14,7 @@ class CoreUnit;
 class PowerChannel;
 
 // The registers of one core to which its product gives a meaning: the auxiliary control registers of the architecture, and
-// IMPLEMENTATION DEFINED ones.
+// IMPLEMENTATION DEFINED ones. Cores of the architecture's own models and of 32-bit products have none.
 class ProductRegisters final : public cp::Serializable {
 public:
     ProductRegisters(const Product &product, const kq::ParameterMap &parameters, const SharedCells &shared);
