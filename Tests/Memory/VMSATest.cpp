@@ -239,7 +239,7 @@ TEST_F(VMSATest, DirtyStateIsUpdatedByTheFirstWrite)
 {
     startEl1();
     mapPage(0, 0x40000000 | af | readOnly | dbm | uxn);
-    vmsa->translateData(0, {.isDebug = true}); // the translation that a debugger asked for first serves all
+    vmsa->translateData(0, {.isDebug = true})->release(); // a debugger first: that updates nothing, and keeps nobody from it
     std::uint64_t stop;
     qx::MemoryMapping &clean = data(0);
     EXPECT_EQ(clean.checkAccess(0, qx::ReadAccess, 0, stop, 1, 0), qx::AccessCheck::Proceed);
