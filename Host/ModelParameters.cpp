@@ -103,7 +103,7 @@ void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &pa
     if (parameters.size() == 0)
         return;
     forEachParameter(factory.getParts(), [&](const std::string &name, const ParameterRow &parameter) {
-        if (parameters.contains(name) && !reads.contains(name) && !parameter.hasNoEffect && parameters.valueOf(name) != defaultText(parameter))
+        if (parameters.contains(name) && !reads.contains(name) && !parameter.hasNoEffect && parameters.valueOrEmpty(name) != defaultText(parameter))
             std::fprintf(stderr, "warning: nothing has read the parameter '%s' yet\n", name.c_str());
     });
 }

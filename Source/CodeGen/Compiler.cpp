@@ -297,7 +297,7 @@ void Compiler::emitLook(CGLabel &runLoop)
 void Compiler::runTranslatedCode(const void *translation)
 {
     const HostFloatingPoint ofHost;
-    state.wentStraight = 0;
+    state.skippedTimeCheck = 0;
     hasLeftWithinBlock = false;
     state.codePage = TranslationHolder::mmuPageOf(state.pc);
     state.turn.isHeld = true;
@@ -497,7 +497,7 @@ void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
 void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
 {
     if (!looksAtTime && address > currentPc && TranslationHolder::pageOf(address) == TranslationHolder::pageOf(currentPc))
-        to.mov(variable(&state.wentStraight), 1);
+        to.mov(variable(&state.skippedTimeCheck), 1);
     leaveAt(to, address);
 }
 
@@ -792,7 +792,7 @@ void Compiler::countInstruction(std::uint64_t ticks)
     if (ticks != 1)
         chargeMore(ticks - 1);
     const bool endsInNextPage = currentPc % TranslationHolder::mmuPageSize + currentSize > TranslationHolder::mmuPageSize;
-    if (tracesInstructions && (state.tellsOfEachInstruction() || endsInNextPage))
+    if (tracesInstructions && (state.reportsEachInstruction() || endsInNextPage))
         callCore(hostRoutine<&CoreState::traceInstruction>, currentOpcode, currentSize);
     else if (tracesInstructions)
         state.emitNoteInstruction(code);

@@ -52,7 +52,7 @@ public:
     bool runsAnywhere() const override { return isA64(); }
     void runTranslatedCode(const void *code) override;
     bool lacksCode() const override { return hasLeftWithinBlock; }
-    bool wentStraight() override { return std::exchange(state.wentStraight, std::uint8_t{0}); }
+    bool skippedTimeCheck() override { return std::exchange(state.skippedTimeCheck, std::uint8_t{0}); }
 
     BusyLoopTranslator *getBusyLoops() override { return busyLoops.get(); }
 

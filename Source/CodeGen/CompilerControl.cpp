@@ -551,7 +551,7 @@ void Compiler::checkBreakpoint(std::uint32_t number)
     cold.mov(guestPc, variable(&state.pc));
     cold.jump(stubs.leave);
     cold.bind(stays);
-    cold.mov(variable(&state.wentStraight), 1); // without the breakpoint, the time wouldn't be checked here either
+    cold.mov(variable(&state.skippedTimeCheck), 1); // without the breakpoint, the time wouldn't be checked here either
     raise(cold, hostRoutine<&CoreState::breakpointHook>, ecx);
 }
 

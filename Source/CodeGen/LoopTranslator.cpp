@@ -400,7 +400,7 @@ void LoopTranslator::jumpBack(std::uint64_t target)
     state.emitCompareTime(code);
     if (state.hasCompanions && onlyWaits()) {
         code.jump(HostCondition::LessOrEqual, late);
-        passTurns();
+        spendRestOfTurn();
     } else {
         code.jump(HostCondition::Greater, labels[target]);
     }
@@ -413,7 +413,7 @@ void LoopTranslator::jumpBack(std::uint64_t target)
 
 // Ends the turn at once in a loop that only waits: nothing else runs before, so the core is charged for as many whole iterations as fill
 // the rest of the turn.
-void LoopTranslator::passTurns()
+void LoopTranslator::spendRestOfTurn()
 {
     code.mov(rax, tickBudget);
     code.mov(ecx, static_cast<std::uint32_t>(steps.size()));

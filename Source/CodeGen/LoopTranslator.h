@@ -265,7 +265,7 @@ private:
     void writeStep();
     void leaveIf(HostCondition); // leaves the loop before the current step, which has changed nothing yet
     void jumpBack(std::uint64_t target);
-    void passTurns();
+    void spendRestOfTurn();
     void leaveTo(CodeGen &, std::uint64_t target);
     void loadAddress(CodeGen &, HostRegister to, std::uint64_t address); // of guest code
     void giveBack(CodeGen &);

@@ -279,8 +279,8 @@ struct PseudoRegister {
     bool (*exists)(Core &) = nullptr;
 };
 
-bool isNoMProfile(Core &core) { return core.getState().features.profile != CoreFeatures::MProfile; }
-bool hasSecurityStatesOfMProfile(Core &core) { return !isNoMProfile(core) && core.getState().features.hasSecurityExtension; }
+bool hasExceptionLevels(Core &core) { return core.getState().features.profile != CoreFeatures::MProfile; }
+bool hasSecurityStatesOfMProfile(Core &core) { return !hasExceptionLevels(core) && core.getState().features.hasSecurityExtension; }
 bool hasTransactions(Core &core) { return core.getState().features.tmeImplementationType != 0; }
 bool showsMonitor(Core &core) { return core.getState().features.profile == CoreFeatures::SixtyFourBitProfile || core.getModelName() == "QOR_Sarnv8M"; }
 
@@ -312,10 +312,10 @@ const PseudoRegister internalState[] = {
      [](Core &core, std::uint64_t) { core.getState().signalWfiWakeup(wokenByDebugger); }},
     {"FORCE_ISB", 1, OskiAccess::ReadWrite,
      "Force the execution of an Instruction Synchronization Barrier.Every writes trigger the ISB, regardless the data we write.",
-     [](Core &) -> std::uint64_t { return 0; }, [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},
+     [](Core &) -> std::uint64_t { return 0; }, [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, hasExceptionLevels},
     {"DIRECT_ACCESS_NV_REG", 1, OskiAccess::ReadWrite, "Accesses to NV registers (through Oski or Nuvio) are not converted into load/store from/to memory.",
      [](Core &core) -> std::uint64_t { return core.getRuvelState().showsNestedRegistersAsTheyAre; },
-     [](Core &core, std::uint64_t value) { core.getRuvelState().showsNestedRegistersAsTheyAre = value & 1; }, isNoMProfile},
+     [](Core &core, std::uint64_t value) { core.getRuvelState().showsNestedRegistersAsTheyAre = value & 1; }, hasExceptionLevels},
     {"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly,
      "Force an active TME transaction to fail with the written status code. Writing 0 to this register is undefined. Writing to this register when the "
      "core is not in transactional mode is undefined.",

@@ -561,15 +561,15 @@ constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
 
 // A register's ID consists of its place in Cp15Registers and, above that, its bank. Registers that the core lacks are "nowhere at all", and
 // read as zero.
-constexpr std::uint32_t bankShift = 24, nowhereAtAll = (1 << bankShift) - 1;
+constexpr std::uint32_t bankShift = 24, missingRegister = (1 << bankShift) - 1;
 
 // Calls "use" with the register that is at the place now, which may be null, and its bank.
 template <class Use>
 OskiReturn_t atPlace(Core &core, std::uint32_t id, const Use &use)
 {
     SysCoproc &registers = core.getSystemRegisters();
-    const std::uint32_t place = id & nowhereAtAll, bank = id >> bankShift == currentBank ? registers.currentBank() : id >> bankShift;
-    if (place == nowhereAtAll)
+    const std::uint32_t place = id & missingRegister, bank = id >> bankShift == currentBank ? registers.currentBank() : id >> bankShift;
+    if (place == missingRegister)
         return use(static_cast<SystemRegister<std::uint32_t> *>(nullptr), place, bank);
     if (place >= SysCoproc::firstPlace64)
         return use(registers.findRegister64(Cp15Encoding64::fromIndex(place - SysCoproc::firstPlace64)), place, bank);
@@ -629,7 +629,7 @@ void CoreDebugRegBuilder::buildAArch32SystemRegisters()
         for (const Cp15Encoding &ofLevel2 : {Cp15Encoding{9, 1, 0, 2}, Cp15Encoding{9, 1, 0, 3}})
             if (isFirst && core.getState().features.max32BitEL >= 1 && !core.getSystemRegisters().findRegister32(ofLevel2)) {
                 const SystemRegisterName shown = describe(ofLevel2, "", "");
-                addSystemRegister(nowhereAtAll, 32, currentBank, shown.name, shown.description, Access::ReadWrite);
+                addSystemRegister(missingRegister, 32, currentBank, shown.name, shown.description, Access::ReadWrite);
             }
     }
 }
@@ -638,7 +638,7 @@ std::uint32_t CoreDebugRegBuilder::addSystemRegister(std::uint32_t place, std::u
                                                      Access access)
 {
     const std::uint32_t number = addRegister(name, bank << bankShift | place, width, description, access);
-    if (place != nowhereAtAll)
+    if (place != missingRegister)
         target.getRegisterWatch().add(place, bank, number);
     return number;
 }
@@ -779,9 +779,9 @@ void CoreDebugRegBuilder::buildClassicGroups()
     SysCoproc &registers = core.getSystemRegisters();
     const auto placeOf = [&registers](const Cp15Encoding &encoding) {
         if (encoding.coprocessor != pairs)
-            return encoding.coprocessor && registers.findRegister32(encoding) ? SysCoproc::placeOf(encoding) : nowhereAtAll;
+            return encoding.coprocessor && registers.findRegister32(encoding) ? SysCoproc::placeOf(encoding) : missingRegister;
         const Cp15Encoding64 pair{encoding.opc1, encoding.crm};
-        return registers.findRegister64(pair) ? SysCoproc::placeOf(pair) : nowhereAtAll;
+        return registers.findRegister64(pair) ? SysCoproc::placeOf(pair) : missingRegister;
     };
     for (const auto &row : classicRegisters) {
         if (!(row.designs & design->design) || (row.group == kestrix && !registers.findRegister32(row.place)))

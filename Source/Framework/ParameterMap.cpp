@@ -31,7 +31,7 @@ const std::string *ParameterMap::find(const std::string &name) const
     return found == entries.end() ? nullptr : &found->second;
 }
 
-const std::string &ParameterMap::valueOf(const std::string &name) const
+const std::string &ParameterMap::valueOrEmpty(const std::string &name) const
 {
     static const std::string empty;
     const auto *text = find(name);

@@ -19,8 +19,8 @@ public:
     ParameterMap(std::initializer_list<Entries::value_type> entries) : entries(entries) {}
 
     bool contains(const std::string &name) const { return entries.contains(name); }
-    // Empty when there is none.
-    const std::string &valueOf(const std::string &name) const;
+    // An empty text if the parameter is missing
+    const std::string &valueOrEmpty(const std::string &name) const;
 
     // These have no defaults: models get all parameters that their tables define, with the defaults from there. A missing parameter can
     // only be a misspelt name, for which these throw std::logic_error. Numbers are decimal, octal or hexadecimal; "true" is 1, text without

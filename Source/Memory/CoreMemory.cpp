@@ -274,7 +274,7 @@ void CoreMemory::selectView()
         conditions.inTransaction = inTransaction;
         // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its regions:
         // each of the two states has a view of its own, so that its mappings are kept.
-        const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || isOnOtherSide();
+        const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || usesSecondKernelView();
         view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOther ? inOtherState : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
             view |= ofNonSecure;
@@ -295,15 +295,15 @@ void CoreMemory::selectView()
     instructionSide->selectView(state.key);
 }
 
-void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint32_t newKernelLevel, std::uint64_t idOfKernel, bool newIsOnOtherSide)
+void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint32_t newKernelLevel, std::uint64_t idOfKernel, bool newUsesSecondView)
 {
     const std::uint64_t before = currentAddressSpace();
-    const bool wasOnOtherSide = isOnOtherSide();
+    const bool usedSecondKernelView = usesSecondKernelView();
     addressSpace = id;
     addressSpaceOfKernel = idOfKernel;
     kernelLevel = newKernelLevel;
-    isKernelOnOtherSide = newIsOnOtherSide;
-    if (isOnOtherSide() != wasOnOtherSide)
+    kernelUsesSecondView = newUsesSecondView;
+    if (usesSecondKernelView() != usedSecondKernelView)
         return selectView();
     dataSide.selectAddressSpace({currentAddressSpace(), addressSpace});
     if (currentAddressSpace() != before)

@@ -306,8 +306,8 @@ protected:
     // The same when the current regime has changed its domains alone, as software does around each access to user memory.
     void domainsChanged(std::uint32_t before, std::uint32_t now);
     // Selects the current address spaces: that of the kernel's exception level, and that of all other levels. A kernel that takes turns
-    // between two translation tables has a view for each: isOnOtherSide selects the second one.
-    void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel, bool isOnOtherSide);
+    // between two translation tables has a view for each: usesSecondKernelView selects the second one.
+    void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel, bool usesSecondKernelView);
 
     // Tells trace tools of maintenance of instruction caches, and ignores other operations
     void reportCodeMaintenance(const CacheOperation &operation, std::uint64_t address) const;
@@ -364,8 +364,8 @@ private:
     bool hasControls = false; // the data side has been told of them
     std::uint64_t addressSpace = 0, addressSpaceOfKernel = 0;
     std::uint32_t kernelLevel = 1;
-    bool isKernelOnOtherSide = false;
-    bool isOnOtherSide() const { return isKernelOnOtherSide && exceptionLevel == kernelLevel; }
+    bool kernelUsesSecondView = false;
+    bool usesSecondKernelView() const { return kernelUsesSecondView && exceptionLevel == kernelLevel; }
     std::uint64_t currentAddressSpace() const { return exceptionLevel == kernelLevel ? addressSpaceOfKernel : addressSpace; }
     void enterState();
     void selectView();
@@ -381,7 +381,7 @@ private:
     };
     KnownState &currentState()
     {
-        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6 | hasOtherDomains << 7 | isOnOtherSide() << 8];
+        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6 | hasOtherDomains << 7 | usesSecondKernelView() << 8];
     }
     std::array<KnownState, 512> known;
     std::uint64_t registersVersion = 1, newestVersion = 1; // returns to an earlier value when the domains do

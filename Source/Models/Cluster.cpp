@@ -111,7 +111,7 @@ Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
     , domain(context)
-    , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
+    , pravo32(findPravo32Traits(Product::find(parameters.valueOrEmpty("cpu_type"))))
 {
     createModels(parameters);
     createCores(makeCore, profile && profile->isOfSingleCore);

@@ -45,7 +45,7 @@
 // The 64-bit product that the model stands for, or whose choices the architecture's own model takes over. Null if there is none.
 static const Product *productOf(const kq::ParameterMap &parameters)
 {
-    const Product *const product = Product::find(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
+    const Product *const product = Product::find(parameters.valueOrEmpty(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
     return product && !product->get(&Product::bit) ? product : nullptr;
 }
 
@@ -85,7 +85,7 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext(), [this] { forgetTranslations(); })
     , product(productOf(parameters))
-    , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
+    , pravo32(findPravo32Traits(Product::find(parameters.valueOrEmpty("cpu_type"))))
     , processorMemory(cluster, count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))

@@ -104,7 +104,7 @@ void ComponentRuntimeParameters::applyInitValues()
             owner.messagef(Component::Warning,
                            "%s: internal error: parameter '%s' not found (runtime parameters will not be properly initialized from init-time params)\n",
                            ownerName.c_str(), info.name);
-        const std::string &text = initValues.valueOf(info.name);
+        const std::string &text = initValues.valueOrEmpty(info.name);
         const char *problem = checkText(info, text).message;
         if (!problem && !setRuntimeValue(info.name, initValues.getInt64(info.name), text))
             problem = "error while setting parameter";
@@ -156,7 +156,7 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterValue
             if (!initValues.contains(info->name))
                 return zorvane::OskiStatusBadArgument;
             if (info->type == ParameterType::String)
-                text = initValues.valueOf(info->name);
+                text = initValues.valueOrEmpty(info->name);
             else
                 number = initValues.getInt64(info->name);
         }

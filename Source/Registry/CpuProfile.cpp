@@ -104,7 +104,7 @@ void CpuProfile::addOfferedNames(kq::ParameterMap &parameters) const
     for (const auto scope : {ParameterOverride::Scope::Cluster, ParameterOverride::Scope::EachCore})
         for (const auto &[name, row] : index().rows[static_cast<unsigned>(scope)])
             if (row->publicName && parameters.contains(name))
-                parameters.set(row->publicName, std::string(parameters.valueOf(name)));
+                parameters.set(row->publicName, std::string(parameters.valueOrEmpty(name)));
 }
 
 bool CpuProfile::takes(const std::string &publicName) const
@@ -129,7 +129,7 @@ void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::s
     const auto check = [&](const ParameterOverride &row, const std::string &key) {
         if (row.isPublished || row.kind == ParameterOverride::Kind::Default)
             return;
-        const std::string &given = settings.valueOf(key);
+        const std::string &given = settings.valueOrEmpty(key);
         const std::uint32_t number = settings.getUlong(key);
         char shown[64], wanted[128];
         std::snprintf(shown, sizeof shown, "0x%x", number);

@@ -15,7 +15,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
     static constexpr const char *parameter = "impdef_regs_and_unpred_from_implementation";
 
     const auto fromEnvironment = EnvironmentVariables::get_env(variable);
-    const std::string name = fromEnvironment.value_or(parameters.valueOf(parameter));
+    const std::string name = fromEnvironment.value_or(parameters.valueOrEmpty(parameter));
     if (!fromEnvironment && name.empty())
         return;
     const auto isOfGeneration = [&](const Product &product) { return product.get(&Product::generation) == generation; };

@@ -55,7 +55,7 @@ public:
             kq::ParameterMap parameters = completeParameters(*model, modelName, hostParameters, instanceName);
             *component = model->create(context, instanceName, parameters).release();
             for (const std::string &name : findLeftOut(*model, hostParameters, parameters))
-                (*component)->message("the model doesn't offer the parameter '" + name + "', which stays " + parameters.valueOf(name), kq::Component::Warning);
+                (*component)->message("the model doesn't offer the parameter '" + name + "', which stays " + parameters.valueOrEmpty(name), kq::Component::Warning);
             if (kq::TracePrinter::wanted())
                 beginPrinting(**component);
         });

@@ -122,7 +122,7 @@ std::uint32_t MixedCluster::matchName(const std::string &modelName) const
 std::vector<std::uint32_t> MixedCluster::countCores(const kq::ParameterMap &parameters) const
 {
     const auto read = [&](const std::string &name, const ParameterRow &row) {
-        return static_cast<std::uint32_t>(parameters.contains(name) ? std::stoul(checkedValue(name, row, parameters.valueOf(name))) : row.defaultValue);
+        return static_cast<std::uint32_t>(parameters.contains(name) ? std::stoul(checkedValue(name, row, parameters.valueOrEmpty(name))) : row.defaultValue);
     };
     const bool isComplete = parameters.contains(kindsOfCore);
     std::vector<std::uint32_t> cores(isComplete ? parameters.getUint32(kindsOfCore) : subclusters().size() < 4 ? subclusters().size() : read(subclusterCount.name, subclusterCount));
@@ -294,7 +294,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
         for (const ParameterOverride &row : facts.rows) {
             completion.accept(row.name);
             const std::string ofHost = !row.isPublished ? "" : given.contains(prefix + row.name) ? prefix + row.name : row.name;
-            completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOf(ofHost) : row.valueText());
+            completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOrEmpty(ofHost) : row.valueText());
         }
         constexpr const char *failingStores = "memory.percent_of_stexes_to_fail"; // the same for all cores
         completion.parameters.setFrom(prefix + failingStores, completion.parameters, subclusterName(0) + "." + failingStores);

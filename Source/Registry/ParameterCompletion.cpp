@@ -87,7 +87,7 @@ void ParameterCompletion::add(const std::string &part, const ParameterRow &param
     if (value == given.end())
         return parameters.set(name, usual);
     check(part, parameter, value->second);
-    parameters.noteChoice(name, parameters.valueOf(name) != usual);
+    parameters.noteChoice(name, parameters.valueOrEmpty(name) != usual);
 }
 
 void ParameterCompletion::add(const std::string &part, std::span<const ParameterRow> rows)
@@ -143,7 +143,7 @@ std::vector<std::string> findLeftOut(const TargetInfoRegistryObject &model, cons
     std::vector<std::string> names;
     const CpuProfile *const profile = model.getProfile();
     for (const auto &[name, value] : given)
-        if (profile && !profile->takes(name) && complete.contains(name) && numberOr(value) != numberOr(complete.valueOf(name)))
+        if (profile && !profile->takes(name) && complete.contains(name) && numberOr(value) != numberOr(complete.valueOrEmpty(name)))
             names.push_back(name);
     return names;
 }

@@ -107,12 +107,12 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     }
     semihosting.t32Svc = parameters.getUlong("semihosting-Kesto_SVC");
     semihosting.a64Hlt = parameters.getUlong("semihosting-A64_HLT");
-    semihosting.commandLine = parameters.valueOf("semihosting-cmd_line");
+    semihosting.commandLine = parameters.valueOrEmpty("semihosting-cmd_line");
     semihosting.heapBase = parameters.getUint64("semihosting-heap_base");
     semihosting.heapLimit = parameters.getUint64("semihosting-heap_limit");
     semihosting.stackBase = parameters.getUint64("semihosting-stack_base");
     semihosting.stackLimit = parameters.getUint64("semihosting-stack_limit");
-    semihosting.baseDirectory = parameters.valueOf("semihosting-cwd");
+    semihosting.baseDirectory = parameters.valueOrEmpty("semihosting-cwd");
     semihosting.useStandardError = parameters.getBool("semihosting-use_stderr");
     semihosting.isTerminal[0] = parameters.getBool("semihosting-stdin_istty");
     semihosting.isTerminal[1] = parameters.getBool("semihosting-stdout_istty");

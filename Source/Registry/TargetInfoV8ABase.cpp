@@ -97,7 +97,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         if (!completion.parameters.contains(ofFirst))
             continue;
         completion.accept(ofFirst);
-        if (completion.parameters.valueOf(name).empty())
+        if (completion.parameters.valueOrEmpty(name).empty())
             completion.parameters.set(name, completion.parameters.getString(ofFirst));
         completion.parameters.erase(ofFirst);
     }

@@ -134,10 +134,10 @@ bool CoreStateContext::waitBeforeInstruction()
 // which was then executed again.
 void CoreStateContext::endTurnIfOver(bool wasRepeated)
 {
-    const bool wentStraight = driver && driver->wentStraight();
+    const bool skippedTimeCheck = driver && driver->skippedTimeCheck();
     const bool hasMoved = coreState.getCurrentPC() != steppedFrom; // false: a breakpoint has stopped the core before the instruction
-    coreState.isWithinBlock = wentStraight && coreState.runsAlone && !wasRepeated && hasMoved;
-    if (coreState.turn.remaining <= 0 && !wentStraight)
+    coreState.isWithinBlock = skippedTimeCheck && coreState.runsAlone && !wasRepeated && hasMoved;
+    if (coreState.turn.remaining <= 0 && !skippedTimeCheck)
         coreState.checkTurn();
     else if (coreState.runsAlone)
         coreState.scheduler->lookAtAllowance();

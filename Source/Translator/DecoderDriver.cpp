@@ -551,10 +551,10 @@ std::uint64_t DecoderDriver::findLongestWayFrom(std::uint64_t address)
     return page && hasPlainCode(*page) ? findLongestWay(decoder.getInstructionSet(), *page->guestCode, address) : ~std::uint64_t{0};
 }
 
-bool DecoderDriver::wentStraight()
+bool DecoderDriver::skippedTimeCheck()
 {
     const bool isAnythingToDo = coreState.turn.remaining <= 0 || coreState.hasPendingWork();
-    return translator->wentStraight() && (!isAnythingToDo || !looksAtTimeAt(coreState.getCurrentPC()));
+    return translator->skippedTimeCheck() && (!isAnythingToDo || !looksAtTimeAt(coreState.getCurrentPC()));
 }
 
 // Whether translated code would check the time at this instruction: see Decoder::isCheckDue.

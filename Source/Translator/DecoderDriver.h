@@ -31,7 +31,7 @@ public:
     bool runSingleInstruction(bool keepsCode = false);
     // Executes an instruction that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
-    bool wentStraight(); // whether a single instruction has just run that wouldn't be followed by a check of the time if it ran in a block.
+    bool skippedTimeCheck(); // whether a single instruction has just run that wouldn't be followed by a check of the time if it ran in a block.
 
     // The most instructions that translated code can execute from the address on before it checks the time. All ones if that isn't known.
     std::uint64_t findLongestWayFrom(std::uint64_t address);

@@ -70,5 +70,5 @@ public:
     // since guest time mustn't depend on what is translated.
     virtual bool lacksCode() const { return false; }
     // Whether the last code was a single instruction after which a block wouldn't check the time. Answers only once.
-    virtual bool wentStraight() = 0;
+    virtual bool skippedTimeCheck() = 0;
 };

@@ -37,7 +37,7 @@ bool T32Decoder::hasGroup(const OvalinInstruction &instruction) const
     }
 }
 
-// Decides what the instruction does: it is executed, UNDEFINED, or executed after the IT block has ended.
+// Whether the instruction is executed, is UNDEFINED, or first ends the IT block. This also decides its UNPREDICTABLE cases.
 OvalinChoice T32Decoder::checkOvalin(const OvalinInstruction &instruction) const
 {
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };

@@ -217,7 +217,7 @@ private:
     void writeInterface(unsigned offset, Written written, const Access &access);
     static const char *nameInterfaceRegister(unsigned offset);
     void writeInterfaceControl(std::uint32_t value, const Access &access);
-    unsigned acknowledged(unsigned core, bool nonSecure) const;
+    unsigned highestPendingFor(unsigned core, bool nonSecure) const;
     std::uint32_t withSender(unsigned id, unsigned core) const;
     std::uint32_t acknowledge(const Access &access, bool aliased);
     void start(unsigned core, unsigned id);

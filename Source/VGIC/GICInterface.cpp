@@ -31,7 +31,7 @@ unsigned idOf(std::uint32_t value)
 // --- Acknowledging
 
 // The number of the pending interrupt with the highest priority, or a special number if there is none for the reader.
-unsigned GIC::acknowledged(unsigned core, bool nonSecure) const
+unsigned GIC::highestPendingFor(unsigned core, bool nonSecure) const
 {
     const Candidate candidate = findCandidate(core);
     if (candidate.id == none || (nonSecure && !candidate.group1))
@@ -51,7 +51,7 @@ std::uint32_t GIC::acknowledge(const Access &access, bool aliased)
     const Candidate candidate = findCandidate(access.core);
     if (!isSignalled(interface, candidate) || !hasBit(interface.control, candidate.group1))
         return none;
-    const unsigned id = acknowledged(access.core, access.nonSecure || aliased);
+    const unsigned id = highestPendingFor(access.core, access.nonSecure || aliased);
     if (id >= otherGroup)
         return id;
     const std::uint32_t answer = withSender(id, access.core);
@@ -206,7 +206,7 @@ std::uint32_t GIC::readInterface(unsigned offset, const Access &access)
         return !nonSecure || running == idlePriority ? running : hasBit(running, 7) ? nonSecureView(static_cast<std::uint8_t>(running)) : 0;
     }
     case 0x18:
-        return withSender(acknowledged(access.core, nonSecure), access.core);
+        return withSender(highestPendingFor(access.core, nonSecure), access.core);
     case 0x1C:
         if (nonSecure)
             messages.log(warning, "NON-SECURE access by cpu%u to GICC_ABPR silently ignored", access.core);
@@ -216,7 +216,7 @@ std::uint32_t GIC::readInterface(unsigned offset, const Access &access)
             messages.log(warning, "Unsecure read from AIAR of cpu %u. Returning 0.\n", access.core);
         return nonSecure ? 0 : acknowledge(access, true);
     case 0x28:
-        return nonSecure ? 0 : withSender(acknowledged(access.core, true), access.core);
+        return nonSecure ? 0 : withSender(highestPendingFor(access.core, true), access.core);
     case 0xD0:
         return nonSecure ? interface.activePriorities[1] >> nonSecureLevels() : interface.activePriorities[0];
     case 0xE0:

@@ -83,7 +83,7 @@ TEST(Compiler, TimePassesBehindSingleInstructionsWhereBlocksLookAtIt)
         const char *instruction;
         std::uint64_t address;
         GuestMachine::Instruction emit;
-        bool goesStraight;
+        bool skipsTimeCheck;
     } cases[] = {
         {"between two instructions", 0x4000, [](C &c) { c.moveImmediate64(x(1), 1); }, true},
         {"at the end of a page", 0x43FC, [](C &c) { c.moveImmediate64(x(1), 1); }, false},
@@ -104,7 +104,7 @@ TEST(Compiler, TimePassesBehindSingleInstructionsWhereBlocksLookAtIt)
         compiler.exitAfterInstruction();
         compiler.endTranslation();
         compiler.runTranslatedCode(holder.oldestBlock(StreamAllocator::Main));
-        EXPECT_EQ(compiler.wentStraight(), test.goesStraight) << test.instruction;
+        EXPECT_EQ(compiler.skippedTimeCheck(), test.skipsTimeCheck) << test.instruction;
     }
 }
 

@@ -35,7 +35,7 @@ TEST(ParameterMap, ReadsText)
     }
     kq::ParameterMap map;
     EXPECT_THROW(map.getUint32("absent"), std::logic_error);
-    EXPECT_EQ(map.valueOf("absent"), "");
+    EXPECT_EQ(map.valueOrEmpty("absent"), "");
     EXPECT_EQ(map.size(), 0u);
 }
 
@@ -45,7 +45,7 @@ TEST(ParameterMap, WritesNumbersAsText)
     map.set("text", "word");
     map.set("flag", true);
     map.set("number", -5);
-    EXPECT_EQ(map.valueOf("text") + map.valueOf("flag") + map.valueOf("number"), "word1-5");
+    EXPECT_EQ(map.valueOrEmpty("text") + map.valueOrEmpty("flag") + map.valueOrEmpty("number"), "word1-5");
 }
 
 TEST(ParameterMap, SplitsOffAChildsParameters)
@@ -53,8 +53,8 @@ TEST(ParameterMap, SplitsOffAChildsParameters)
     kq::ParameterMap map{{"a.x", "1"}, {"a.y.z", "2"}, {"ab.x", "3"}, {"a", "4"}, {".a", "5"}};
     auto child = map.subset("a");
     EXPECT_EQ(child.size(), 2u);
-    EXPECT_EQ(child.valueOf("y.z"), "2");
+    EXPECT_EQ(child.valueOrEmpty("y.z"), "2");
     kq::ParameterMap parent;
     parent.setChildParameters("a", child);
-    EXPECT_EQ(parent.valueOf("a.x"), "1");
+    EXPECT_EQ(parent.valueOrEmpty("a.x"), "1");
 }

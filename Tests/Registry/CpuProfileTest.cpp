@@ -66,7 +66,7 @@ TEST_F(CpuProfileTest, SettingsReachTheGeneralModelUnderItsNames)
                                                       {"dcache-size", "0x4000"}, {"PA_SIZE", "40"}, {"has_el3", "1"}};
     EXPECT_EQ(std::map(parameters.begin(), parameters.end()), expected);
     product.addValues(parameters, cores, true);
-    EXPECT_EQ(parameters.valueOf("dcache-size"), "32768");
+    EXPECT_EQ(parameters.valueOrEmpty("dcache-size"), "32768");
 }
 
 TEST_F(CpuProfileTest, SaysWhichSettingsContradictTheProduct)

@@ -61,7 +61,7 @@ TEST(ParameterCompletion, AModelIsWhatItsPublishedDefaultsSay)
             continue; // a model with subclusters has fewer cores by default than its parameters describe
         const kq::ParameterMap bare = completeParameters(model, name, {}), spelledOut = completeParameters(model, name, publishedDefaults(name));
         for (const auto &[parameter, value] : spelledOut)
-            EXPECT_EQ(bare.valueOf(parameter), value) << name << ": " << parameter;
+            EXPECT_EQ(bare.valueOrEmpty(parameter), value) << name << ": " << parameter;
         EXPECT_EQ(bare.size(), spelledOut.size()) << name;
     }
 }

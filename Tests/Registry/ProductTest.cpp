@@ -254,7 +254,7 @@ TEST(MixedCluster, TakesTheSizesThatItOffers)
     const std::string name = "QOR_Pravo-Furnox1_Pravo-Halvox1", largest = "8388608";
     const kq::ParameterMap parameters = completeParameters(*TargetInfoRegistry::findByName(name), name, {{"l3cache-size", largest}});
     for (const char *const subcluster : {"subcluster0", "subcluster1"})
-        EXPECT_EQ(parameters.subset(subcluster).valueOf("l3cache-size"), largest) << subcluster;
+        EXPECT_EQ(parameters.subset(subcluster).valueOrEmpty("l3cache-size"), largest) << subcluster;
 }
 
 TEST(MixedCluster, WantsPairsOfCoresThatCanWorkAsOne)

@@ -72,11 +72,11 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
                 values.set(name, value);
     addOfferedNames(values, *model);
     for (std::uint32_t kind = 0; kind < owner.getNumSubclusters(); ++kind)
-        if (const auto *const ofKind = TargetInfoRegistry::findByName(all.valueOf("subcluster" + std::to_string(kind) + ".cpu_type")))
+        if (const auto *const ofKind = TargetInfoRegistry::findByName(all.valueOrEmpty("subcluster" + std::to_string(kind) + ".cpu_type")))
             ofKind->addOfferedNames(values);
     for (const ParameterRow &row : own->parameters)
         if (!values.contains(row.name))
-            values.set(row.name, all.contains(row.name) ? all.valueOf(row.name) : row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
+            values.set(row.name, all.contains(row.name) ? all.valueOrEmpty(row.name) : row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
     return std::unique_ptr<ProcessorParameters>(new ProcessorParameters(owner, *own, std::move(cores), level3, values, debugPort));
 }
 

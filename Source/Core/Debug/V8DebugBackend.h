@@ -322,7 +322,7 @@ private:
     std::optional<DebugEvent> findHaltRequest() const;
     void halt(DebugEvent event);
     void restart();
-    void tellWhatIsLeft() const;
+    void warnOfUnclearedStatus() const;
     void execute(std::uint32_t instruction);
     void fail(std::uint32_t reasons);
     void transferWord(bool isStore);

@@ -379,7 +379,7 @@ void V8DebugBackend::halt(DebugEvent event)
 }
 
 // Prints which status bits a debugger should have cleared before it restarts the core. Only before version 8.
-void V8DebugBackend::tellWhatIsLeft() const
+void V8DebugBackend::warnOfUnclearedStatus() const
 {
     constexpr std::uint32_t failures = 0x1C0, sendsInstructions = 1 << 13;
     if (monitorControl & failures)
@@ -393,7 +393,7 @@ void V8DebugBackend::tellWhatIsLeft() const
 void V8DebugBackend::restart()
 {
     if (features.isClassic)
-        tellWhatIsLeft();
+        warnOfUnclearedStatus();
     restartRequested = false;
     pendingEvents = 0;
     haltStatus = running;

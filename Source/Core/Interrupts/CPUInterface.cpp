@@ -40,7 +40,7 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     : hasNonMaskable(core.features.hasNmi)
     , extendedRange(parameters.getBool("extended-interrupt-range-support"))
     , ignoresOutOfOrder(parameters.getBool("EOI-ignore-out-of-order"))
-    , idleIsLowest(parameters.getBool("idle-is-ff"))
+    , idleReadsAsFF(parameters.getBool("idle-is-ff"))
     , identification(identificationOf(parameters))
     , isVersion2(parameters.getBool("gicv2-only"))
     , ignoresUnexpectedDeactivation(!isVersion2 || parameters.getBool("ignore-DIR-write-when-EOImode-not-set"))
@@ -909,7 +909,7 @@ void CPUInterface::setBypassSwitches(std::uint32_t value)
 
 // Called when ICC_SRE is written. It also concerns the guest, which can't choose how interrupts are signalled to it if it uses system
 // registers.
-void CPUInterface::switchesChanged()
+void CPUInterface::systemRegisterEnablesChanged()
 {
     guest.systemRegistersChanged();
     causeEffects(Signals | GuestSignals);
@@ -927,7 +927,7 @@ void CPUInterface::writeICC_SRE_EL1(std::uint32_t value)
     const bool isFixed = isNonSecureBank() ? hasFixedGuestSwitch : hasFixedSwitches;
     if (!isFixed && usesSystemRegisters(isNonSecureBank() ? 2 : 3, isNonSecureBank()))
         bank().usesSystemRegisters = value & 1;
-    switchesChanged();
+    systemRegisterEnablesChanged();
 }
 
 std::uint32_t CPUInterface::readICC_SRE_EL2() const
@@ -942,7 +942,7 @@ void CPUInterface::writeICC_SRE_EL2(std::uint32_t value)
         setBypassSwitches(value);
     if (!hasFixedSwitches && systemRegistersEL3)
         systemRegistersEL2 = value & 1;
-    switchesChanged();
+    systemRegisterEnablesChanged();
 }
 
 std::uint32_t CPUInterface::readICC_SRE_EL3() const
@@ -956,7 +956,7 @@ void CPUInterface::writeICC_SRE_EL3(std::uint32_t value)
     setBypassSwitches(value);
     if (!hasFixedSwitches && !(switchesOnce && systemRegistersEL3))
         systemRegistersEL3 = value & 1;
-    switchesChanged();
+    systemRegisterEnablesChanged();
 }
 
 // --- Software-generated interrupts

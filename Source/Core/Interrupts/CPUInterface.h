@@ -219,10 +219,10 @@ public:
     std::uint32_t fitId(std::uint32_t id, bool isLong, const char *reg) const;
 
     const bool hasNonMaskable, extendedRange;
-    const bool ignoresOutOfOrder, idleIsLowest; // ignores ends of any but the highest active interrupt; GICC_RPR reads as 0xFF while idle
-    const std::uint32_t identification;         // GICC_IIDR
-    const bool isVersion2;                      // there are no system registers, only pages in memory
-    const bool ignoresUnexpectedDeactivation;   // ignores commands to deactivate an interrupt while its end already does that
+    const bool ignoresOutOfOrder, idleReadsAsFF; // ends of any but the highest active interrupt; GICC_RPR is 0xFF while idle
+    const std::uint32_t identification;          // GICC_IIDR
+    const bool isVersion2;                       // there are no system registers, only pages in memory
+    const bool ignoresUnexpectedDeactivation;    // ignores commands to deactivate an interrupt while its end already does that
     const unsigned priorityBits, lowestBinaryPoint;
     const bool isHiddenWithoutSecureDebug; // in Debug state without Secure debug, hides registers of interrupts that EL3 takes
     const bool injectsVirtual;                  // the redistributor can give interrupts directly to guests
@@ -319,7 +319,7 @@ private:
     std::uint32_t switches() const { return fiqBypass.isDisabled << 1 | irqBypass.isDisabled << 2; }
     void setBypassSwitches(std::uint32_t value);
     void setPriorityHint(std::uint32_t control);
-    void switchesChanged();
+    void systemRegisterEnablesChanged();
     void update();
 
     // --- GICC: the rights depend on the access, not on the core's state

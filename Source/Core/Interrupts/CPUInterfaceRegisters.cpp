@@ -209,7 +209,7 @@ void CPUInterface::writePriorities(std::uint32_t value, Group group, unsigned in
 
 std::uint32_t CPUInterface::readRunningPriority(const qx::RegisterAccess &accessor) const
 {
-    if (active.isIdle() && idleIsLowest)
+    if (active.isIdle() && idleReadsAsFF)
         return idlePriority;
     return seenPriority(active.isIdle() ? implementedPriority : active.running(), seesHalf(accessor));
 }

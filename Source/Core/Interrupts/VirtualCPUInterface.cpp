@@ -588,7 +588,7 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::guestRow
         {0x000C, "GICV_IAR", [](V &v, const Access &access) -> std::uint64_t { return v.acknowledgePage(false, !access.isDebugger); }, nullptr},
         {0x0010, "GICV_EOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(static_cast<std::uint32_t>(id), 3, "GICV_EOIR", true); }, {.merging = Zero}},
         {0x0014, "GICV_RPR", [](V &v, const Access &) -> std::uint64_t {
-             return v.active.isIdle() && !v.physical.idleIsLowest ? 0xFF << (8 - v.priorityBits) & 0xFF : v.active.running();
+             return v.active.isIdle() && !v.physical.idleReadsAsFF ? 0xFF << (8 - v.priorityBits) & 0xFF : v.active.running();
          }, nullptr},
         {0x0018, "GICV_HPPIR", [](V &v, const Access &) -> std::uint64_t { return v.pendingPage(false); }, nullptr},
         {0x001C, "GICV_ABPR", [](V &v, const Access &) -> std::uint64_t { return v.guestControl >> binaryPoint1 & 7; },

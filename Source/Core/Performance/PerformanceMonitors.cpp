@@ -554,7 +554,7 @@ std::uint64_t PerformanceMonitors::waitForOverflow()
 
 std::uint64_t PerformanceMonitors::readPMCR()
 {
-    return identification | control | static_cast<std::uint32_t>(std::popcount(core.features.hidesNoCounters ? allCounters() : visibleCounters()) - 1) << 11;
+    return identification | control | static_cast<std::uint32_t>(std::popcount(core.features.countsReservedCounters ? allCounters() : visibleCounters()) - 1) << 11;
 }
 
 void PerformanceMonitors::writePMCR(std::uint64_t value)

@@ -110,7 +110,7 @@ public:
     std::uint8_t coreNumber = 0;         // number in the cluster
     std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
-    std::uint8_t wentStraight = 0;       // see OpTranslator::wentStraight()
+    std::uint8_t skippedTimeCheck = 0;   // see OpTranslator::skippedTimeCheck()
     std::uint8_t runsAlone = 0;          // each instruction runs alone, because the run is about to reach its limit
     alignas(16) std::byte vectorCopies[10][16] = {}; // of xmm6 to xmm15, while a memory access calls C++
     alignas(16) std::byte transferBuffer[128] = {}; // for data between translated code and the routines that it calls
@@ -398,7 +398,7 @@ public:
     bool tracesInstructions() const;
     // Whether a tool wants a report of each instruction. Otherwise, translated code only reports those that extend into the next page. For
     // the others it just notes, by emitNoteInstruction(), that an instruction has begun, in case it raises an exception.
-    bool tellsOfEachInstruction() const;
+    bool reportsEachInstruction() const;
     void emitNoteInstruction(CodeGen &);
     virtual void traceInstruction(std::uint32_t opcode, std::uint32_t size);
     void finishInstructionTrace();

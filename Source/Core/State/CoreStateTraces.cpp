@@ -24,10 +24,10 @@
 
 bool CoreState::tracesInstructions() const
 {
-    return tellsOfEachInstruction() || traces->isAnyActive(CoreTrace::InstStraddle, CoreTrace::ExceptionRaise);
+    return reportsEachInstruction() || traces->isAnyActive(CoreTrace::InstStraddle, CoreTrace::ExceptionRaise);
 }
 
-bool CoreState::tellsOfEachInstruction() const
+bool CoreState::reportsEachInstruction() const
 {
     using enum CoreTrace;
     return traces->isAnyActive(InstStart, Inst, InstEnd, CoreRegs, CoreRegs64, Cpsr);

@@ -395,7 +395,7 @@ private:
     template <class Access>
     bool reachStack(const Access &access);
     // Whether a frame can be read or written as a whole: no trace tool wants to see each word, and memory isn't big-endian.
-    bool hasQuietStack(bool isStore) const;
+    bool canAccessFrameWhole(bool isStore) const;
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
     std::uint32_t popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes = {MemManageUnstacking, BusUnstacking});
     bool canHoldStack(std::uint32_t address) const;

@@ -374,7 +374,7 @@ bool CoreStateM::writeStack(std::uint32_t address, std::uint32_t word)
     return reachStack([&] { return memory->getMemoryAccess().write(address, word); });
 }
 
-bool CoreStateM::hasQuietStack(bool isStore) const
+bool CoreStateM::canAccessFrameWhole(bool isStore) const
 {
     const bool isTraced = isStore ? traces->isAnyActive(CoreTrace::CoreStores, CoreTrace::MemoryWrites) : traces->isAnyActive(CoreTrace::CoreLoads, CoreTrace::MemoryReads);
     return !isTraced && !memory->isBigEndian();
@@ -385,7 +385,7 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
 {
     const std::uint32_t limit = getStackLimit(stack);
     std::uint32_t fault = None;
-    const bool isWhole = order.size() == words.size() && frame >= limit && canHoldStack(frame) && hasQuietStack(true);
+    const bool isWhole = order.size() == words.size() && frame >= limit && canHoldStack(frame) && canAccessFrameWhole(true);
     if (isWhole && memory->getMemoryAccess().writeDirectly(frame, words.data(), static_cast<std::uint32_t>(words.size_bytes()))) {
         stackPointer(stack) = frame;
         return fault;
@@ -828,7 +828,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
         return failReturn(noteSecureFault(LazyStateError), returnCode);
     std::array<std::uint32_t, FrameWords> words;
     const std::vector<std::uint8_t> &order = settings.popOrder.general;
-    const bool isWhole = canHoldStack(frame) && hasQuietStack(false) && memory->getMemoryAccess().readDirectly(frame, words.data(), sizeof words);
+    const bool isWhole = canHoldStack(frame) && canAccessFrameWhole(false) && memory->getMemoryAccess().readDirectly(frame, words.data(), sizeof words);
     for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order)) {
         const std::uint32_t fault = isWhole ? +None : popWord(frame + word * 4, words[word]);
         if (fault)

@@ -314,7 +314,7 @@ bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
         words[i] = i == statusWord ? getFpscr() : i == predicateWord ? (vectors ? vectors->predicates : 0) : readSRegister(registerIn(i));
     // Without vectors, the word of VPR isn't written.
     const std::uint32_t count = vectors ? wordsOf(savesAll) : savesAll ? 0 : +predicateWord;
-    if (count && hasQuietStack(true) && memory->getMemoryAccess().writeDirectly(address, words.data(), count * 4))
+    if (count && canAccessFrameWhole(true) && memory->getMemoryAccess().writeDirectly(address, words.data(), count * 4))
         return true;
     for (const std::uint32_t i : floatingPointOrder(settings.pushOrder, features.mProfile.pushOrder == MProfileFeatures::Downwards))
         if (i < wordsOf(savesAll) && (i != predicateWord || vectors)) {
@@ -462,7 +462,7 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
     if (const auto denial = whoDeniesFloatingPoint(securityState, privileged))
         return noteUsageFault(NoCoprocessor, *denial);
     std::array<std::uint32_t, firstUpperWord + upperWords> words;
-    const bool isWhole = canHoldStack(address) && hasQuietStack(false) && memory->getMemoryAccess().readDirectly(address, words.data(), wordsOf(savesAll) * 4);
+    const bool isWhole = canHoldStack(address) && canAccessFrameWhole(false) && memory->getMemoryAccess().readDirectly(address, words.data(), wordsOf(savesAll) * 4);
     for (const std::uint32_t i : floatingPointOrder(settings.popOrder, false)) {
         if (i >= wordsOf(savesAll) || (i == predicateWord && !vectors))
             continue;

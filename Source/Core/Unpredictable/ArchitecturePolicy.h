@@ -195,12 +195,12 @@ public:
     std::int64_t mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t kind) override;
     bool mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t kind) override;
 
-protected:
-    ArchitectureChoices config;
-
 private:
+    // What exclusive accesses do in memory that may not support them. They abort if exclusiveAbortMemtype is at least the threshold: 1 for
+    // memory that isn't Normal, 2 for Normal memory that isn't write-back.
     ExclusiveOutcome exclusiveOutcome(std::uint32_t threshold) const;
 
+    ArchitectureChoices config;
     const ArchitectureChoices usual;
     std::unique_ptr<UnpredictableDecodeModifier> decodeModifier;
 };

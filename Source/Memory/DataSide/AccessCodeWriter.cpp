@@ -248,7 +248,7 @@ void AccessCodeWriter::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
 // last access instead, for findWindow.
 const DirectRun *AccessCodeWriter::choosePlace(const Shape &shape, std::uint32_t total)
 {
-    if (shape.isForProcess || shape.needsPermission())
+    if (shape.isForProcess || shape.isExclusiveOrAtomic())
         return nullptr;
     DirectPages &pages = dataSide.directPages(shape.isRead);
     if (dataSide.isBehindCaches() || !pages.hasPlaceForAny(total)) {
@@ -486,7 +486,7 @@ void AccessCodeWriter::emitDirectAccess(Shape shape, std::uint32_t total, CodeGe
     CGLabel other, done;
     checkReservation(shape, code, other);
     const std::int32_t debt = code.debt();
-    const HostMemory page = shape.needsPermission() ? findPermittedPage(shape, total, code, other)
+    const HostMemory page = shape.isExclusiveOrAtomic() ? findPermittedPage(shape, total, code, other)
                             : place                 ? findRunOfInstruction(shape, *place, r12, 0, code, other)
                                                     : findRecentBlock(shape, total, r12, 0, rax, code, other);
     copyAccess(shape, page, rcx, code);
@@ -1169,7 +1169,7 @@ void AccessCodeWriter::findPage(const Shape &shape, bool isAligned, CodeGen &cod
 {
     const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
     dataSide.emitLookup(code, shape.isRead, kind, labels.slow); // loads pageEntry
-    if (shape.needsPermission()) {
+    if (shape.isExclusiveOrAtomic()) {
         code.cmp(permissionFor(shape), 0);
         code.jump(HostCondition::Equal, labels.slow);
     }
@@ -1240,7 +1240,7 @@ void AccessCodeWriter::notePageForAll(const Shape &shape, HostRegister guestPage
         code.jump(HostCondition::NotEqual, isUnreadable);
         code.cmp(memory(pageEntry, offsetof(Entry, costPerByte)).as(4), 0);
         code.jump(HostCondition::NotEqual, isUnreadable);
-        if (shape.needsPermission()) {
+        if (shape.isExclusiveOrAtomic()) {
             CGLabel isRefused;
             code.cmp(permissionFor(shape), 0); // in the entry that loads use, too
             code.jump(HostCondition::Equal, isRefused);

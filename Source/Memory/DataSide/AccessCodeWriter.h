@@ -82,8 +82,8 @@ private:
         bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
-        // Whether only some of the pages that normal accesses use directly are open to it.
-        bool needsPermission() const { return isExclusive() || isRestricted; }
+        // These may use only some of the pages that normal accesses use directly.
+        bool isExclusiveOrAtomic() const { return isExclusive() || isRestricted; }
         bool mayCrossPages() const { return usesDirectPages() && (!isAlwaysAligned() || attributes == qx::AccessFlags::multiple) && size * count > 1; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }

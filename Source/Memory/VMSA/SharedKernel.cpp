@@ -21,7 +21,7 @@ SharedKernel::Space &SharedKernel::find(const Registers &registers)
     endTurn(space);
     clear(space);
     space.registers = registers;
-    space.isOnOtherSide = !lastSide;
+    space.usesSecondKernelView = !lastUsedSecondView;
     space.seen.clear();
     return space;
 }
@@ -42,7 +42,7 @@ void SharedKernel::enter(const Registers &registers, std::uint32_t asid)
     if (const std::uint64_t known = seen == space.seen.end() ? 0 : seen->second; known != space.changes)
         examine(space, known);
     used = &space;
-    lastSide = space.isOnOtherSide;
+    lastUsedSecondView = space.usesSecondKernelView;
 }
 
 void SharedKernel::leave()

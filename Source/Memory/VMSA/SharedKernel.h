@@ -37,7 +37,7 @@ public:
     std::int32_t current() const { return used ? spaceOf(*used) : 0; }
     // Which of two views of memory the kernel uses. Tables that take turns get different ones: a kernel that hides from its processes
     // switches between two tables all the time.
-    bool isOnOtherSide() const { return used && used->isOnOtherSide; }
+    bool usesSecondKernelView() const { return used && used->usesSecondKernelView; }
 
     // Shares a new translation. The last step is the descriptor of the page itself.
     void add(TLBEntry &entry, const std::vector<WalkStep> &steps);
@@ -58,7 +58,7 @@ private:
     };
     struct Space {
         Registers registers{};
-        bool isOnOtherSide = false;
+        bool usesSecondKernelView = false;
         std::uint64_t changes = 0; // translations that have been added
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
         std::vector<WalkStep> tables; // descriptors that lead to other tables
@@ -78,7 +78,7 @@ private:
     static constexpr std::size_t mostTables = 64;
     std::size_t tables = 0; // new ones since a table was last shared by many processes; the next one replaces the oldest
     Space *used = nullptr;
-    bool lastSide = true; // of the space that was used last
+    bool lastUsedSecondView = true; // of the space that was used last
     bool arePlacesValid = true;
 };
 

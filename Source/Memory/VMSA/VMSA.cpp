@@ -239,7 +239,7 @@ qx::AtomicUpdate *VMSA::getAtomicUpdate() const
     return coreState ? &coreState->atomicUpdate : nullptr;
 }
 
-bool VMSA::prevents(ForcedEvents::Kind exception) const
+bool VMSA::isPreventedByTestBench(ForcedEvents::Kind exception) const
 {
     return coreState && coreState->forced && coreState->forced->prevents(exception);
 }
@@ -617,7 +617,7 @@ void VMSA::setSecureEl2Enabled(bool on)
 
 void VMSA::confineSecureFetches(bool on)
 {
-    const bool runsForeignCode = prevents(ForcedEvents::FetchPermission);
+    const bool runsForeignCode = isPreventedByTestBench(ForcedEvents::FetchPermission);
     if (translator.el1.secureNoExecFromNs == on && translator.el1.runsForeignCode == runsForeignCode)
         return;
     for (vmsa::TranslationRegisters *const registers : {&translator.el1, &translator.el2, &translator.el3}) {
@@ -1065,8 +1065,8 @@ void VMSA::chooseAddressSpaces()
     else
         translator.kernel.leave();
     const std::int32_t kernel = translator.kernel.current();
-    const bool isOnOtherSide = ofKernel.is64Bit && translator.kernel.isOnOtherSide(); // AArch32 uses these views for domains
-    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own, isOnOtherSide);
+    const bool usesSecondKernelView = ofKernel.is64Bit && translator.kernel.usesSecondKernelView(); // AArch32 uses these views for domains
+    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own, usesSecondKernelView);
 }
 
 void VMSA::contextChanged()

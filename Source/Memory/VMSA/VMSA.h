@@ -214,7 +214,7 @@ public:
     // Called before a store by which cores synchronise: writes all earlier stores, and lets this one follow at once.
     void orderNextStore();
     qx::AtomicUpdate *getAtomicUpdate() const;
-    bool prevents(ForcedEvents::Kind exception) const; // whether a test bench keeps this exception from happening
+    bool isPreventedByTestBench(ForcedEvents::Kind exception) const; // whether a test bench keeps this exception from happening
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
     // Whether memory that isn't cached takes atomic operations
     bool allowsFarAtomics() const;

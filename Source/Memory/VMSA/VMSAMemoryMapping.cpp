@@ -224,7 +224,7 @@ bool VMSAMemoryMapping::hitsWatchpoint(std::uint64_t address, std::uint32_t size
 // Checks what the type of the memory requires of an access.
 AccessCheck VMSAMemoryMapping::checkType(std::uint64_t address, std::uint32_t kind, std::uint32_t count, std::uint32_t flags)
 {
-    if (memorySystem.prevents(ForcedEvents::DataAlignment))
+    if (memorySystem.isPreventedByTestBench(ForcedEvents::DataAlignment))
         flags &= ~(qx::AccessFlags::unaligned | qx::AccessFlags::needsNormalMemory);
     if ((flags & qx::AccessFlags::unaligned) && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
@@ -322,7 +322,7 @@ bool VMSAMemoryMapping::reportsLastTagMismatch() const
 qx::TagCheck VMSAMemoryMapping::getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const
 {
     if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request)
-        || memorySystem.prevents(ForcedEvents::TagCheck)) {
+        || memorySystem.isPreventedByTestBench(ForcedEvents::TagCheck)) {
         if (seesUncheckedAccesses)
             memorySystem.getTrace().accessedUnchecked();
         return qx::TagCheck::None;
@@ -346,7 +346,7 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     const auto status = static_cast<qx::Tx_Result>(busStatus);
     if (request.debug)
         return true;
-    if ((status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError) || memorySystem.prevents(ForcedEvents::ExternalAbort))
+    if ((status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError) || memorySystem.isPreventedByTestBench(ForcedEvents::ExternalAbort))
         return false;
     const bool isWrite = kind != qx::ReadAccess;
     const bool synchronous = memorySystem.isNextAbortSynchronous(request.isData, isWrite, attributes);
@@ -427,7 +427,7 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     const auto typeRefuses = [&] {
         if ((flags & qx::AccessFlags::multiple) == qx::AccessFlags::multiple && refusesLists)
             return true;
-        return !memorySystem.prevents(ForcedEvents::DataAlignment)
+        return !memorySystem.isPreventedByTestBench(ForcedEvents::DataAlignment)
                && ((flags & qx::AccessFlags::needsNormalMemory && !memorySystem.caches.zeroesDevices)
                    || (flags & qx::AccessFlags::unaligned && unalignedFaults(memorySystem, *device, address, busAttributeWord(*device, PhysicalSpace::NonSecure, true))));
     };

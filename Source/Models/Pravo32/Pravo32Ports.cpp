@@ -362,7 +362,7 @@ bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
         for (const ClusterCore &core : cores)
             core.registers32->setMrp(isOn);
     } else if (name == "ACP_PRESENT") { // without this port, the SCU of a single core lacks the bits for errors
-        peripherals->getSnoopControl().correctsErrors = isOn || cores.size() > 1;
+        peripherals->getSnoopControl().hasErrorSwitches = isOn || cores.size() > 1;
     } else if (name == "INV_STREX") { // "0" means core 0, all else core 1
         if (isOn < cores.size())
             cores[isOn].state.exclusiveAccessFlag = 0;

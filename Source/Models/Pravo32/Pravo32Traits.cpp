@@ -160,7 +160,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     features.commonEvents[0] = events;
     features.commonEvents[1] = 0;
     features.hasAccessEvents = bit & (product::Dimor | product::Delso | product::Dovra);
-    features.hidesNoCounters = bit & (product::Dimor | product::Bofra);
+    features.countsReservedCounters = bit & (product::Dimor | product::Bofra);
     features.bankedRegistersOfHypAreUndefined = bit == product::Bofra;
     features.refusedBankedRegister = bit & (product::Delso | product::Dovra) ? CoreFeatures::ChangesNothing : bit == product::Dimor ? CoreFeatures::IsCurrentModes : CoreFeatures::ByArchitecture;
     features.trapsReservedIdentification = bit & (product::Dimor | product::Bofra);

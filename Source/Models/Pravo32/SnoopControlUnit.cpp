@@ -99,7 +99,7 @@ std::uint32_t SnoopControlUnit::route(qx::RemapRequest &request)
 
 void SnoopControlUnit::reset()
 {
-    writableControl = kind.switches | (correctsErrors ? kind.errorSwitches : 0) | (kind.isOfRProfile ? 0 : std::uint32_t{FilterEnable});
+    writableControl = kind.switches | (hasErrorSwitches ? kind.errorSwitches : 0) | (kind.isOfRProfile ? 0 : std::uint32_t{FilterEnable});
     control = (control & ~std::uint32_t{FilterEnable}) | (filtersAtReset ? std::uint32_t{FilterEnable} : 0);
     if (kind.isOfRProfile) {
         constexpr std::uint32_t coherentCores = 0xF0;
@@ -168,7 +168,7 @@ void SnoopControlUnit::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("control", &control);
     serializer.field("writable_control", &writableControl);
-    serializer.field("corrects_errors", &correctsErrors);
+    serializer.field("corrects_errors", &hasErrorSwitches);
     serializer.field("configuration", &configuration);
     serializer.field("power_status", &powerStatus);
     serializer.field("access", &access);

@@ -34,7 +34,7 @@ public:
     };
     std::array<Window, windowCount> windowsAtReset;
     bool filtersAtReset = false;
-    bool correctsErrors = true; // from the next reset on
+    bool hasErrorSwitches = true; // from the next reset on
     std::vector<const std::uint32_t *> masters; // the numbers of the cores on the bus, which resets may change
 
     void reset();

@@ -33,7 +33,7 @@ struct Configured : MessageRecorder {
     {
         for (const char *const name : {"MIDR", "AIDR", "DBGPIDR", "CTIPIDR", "PMUPIDR"})
             if (!core.contains(name))
-                core.set(name, parameters.valueOf(name));
+                core.set(name, parameters.valueOrEmpty(name));
         UnknownBits unknownBits(options);
         configureMemorySystem(parameters, options, unknownBits, component, memory, identification);
         configureCoreFeatures(parameters, core, options, component, features);

@@ -116,7 +116,7 @@ constexpr Row rows[] = {
 
 // While a debugger that can't enter the Secure state has halted the core, some cores take accesses to watchpoint registers as UNDEFINED
 // where EL3 would trap them, before they test any other trap.
-SystemRegisterAccessControl *closedTrap(const RegisterUnits &units)
+SystemRegisterAccessControl *undefinedForClosedEL3(const RegisterUnits &units)
 {
     constexpr unsigned debugAccess = 9; // MDCR_EL3.TDA
     Debug &debug = unitOf<Debug>(units);
@@ -137,8 +137,8 @@ void definePoint(const RegisterUnits &units)
         add("DBGBCR", "Breakpoint Control", 5, fineDebugTrap<0>, unit<&Debug::getDBGBCR, &Debug::setDBGBCR, number>);
     }
     if (number < units.features.watchpointCount) {
-        add("DBGWVR", "Watchpoint Value", 6, fineDebugTrap<3>, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>, closedTrap);
-        add("DBGWCR", "Watchpoint Control", 7, fineDebugTrap<2>, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>, closedTrap);
+        add("DBGWVR", "Watchpoint Value", 6, fineDebugTrap<3>, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>, undefinedForClosedEL3);
+        add("DBGWCR", "Watchpoint Control", 7, fineDebugTrap<2>, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>, undefinedForClosedEL3);
     }
 }
 
