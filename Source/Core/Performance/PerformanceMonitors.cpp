@@ -93,7 +93,8 @@ PerformanceMonitors::Rule counterRule(const Check &check)
 }
 
 PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string &instanceName, kq::SimulationContext *context)
-    : userAccess(userRule(*this, forAll, forAll))
+    : OverflowWaiter(instanceName + ".overflow_timer", context)
+    , userAccess(userRule(*this, forAll, forAll))
     , userCycleAccess(userRule(*this, forAll | forCycles, forAll))
     , userIncrementAccess(userRule(*this, forAll | forIncrements, forAll | forIncrements))
     , userCounterAccess(userRule(*this, forAll | forCounters, forAll))
@@ -102,9 +103,7 @@ PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string
     , typeSelectionExists(counterRule([this] { return selected == cycles ? AccessOutcome::Allowed : checkExistence(selected); }))
     , selectionIsOwn(counterRule([this] { return checkOwner(selected); }))
     , core(core)
-    , overflowTimer(instanceName + ".overflow_timer", context)
 {
-    overflowTimer.timerCallback.signal.addBehaviour<&PerformanceMonitors::onTimer>(this);
     for (std::uint32_t index = 0; index < maxEventCounters; ++index)
         ownCounters[index] = counterRule([this, index] { return checkOwner(index); });
     core.traces->onOverflowListeners = [this] { contextChanged(); };
@@ -112,8 +111,7 @@ PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string
 
 void PerformanceMonitors::connect(kq::ClockSignal &)
 {
-    kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
-    core.scheduler->setOverflowWaiter(*this);
+    connectTo(*core.scheduler);
 }
 
 // The values and overflows of event counters survive a reset.
@@ -340,14 +338,6 @@ void PerformanceMonitors::updateCounters()
     setTimer();
 }
 
-void PerformanceMonitors::setTimer()
-{
-    if (const std::uint64_t delay = waitForOverflow())
-        overflowTimer.set(delay);
-    else if (overflowTimer.isSet())
-        overflowTimer.cancel();
-}
-
 // --- Counting
 
 bool PerformanceMonitors::countsTime(std::uint32_t index) const
@@ -522,14 +512,8 @@ void PerformanceMonitors::overflowIsPossible()
     waitForOverflow();
 }
 
-void PerformanceMonitors::coreWokeUp()
-{
-    if (!overflowTimer.isSet())
-        setTimer();
-}
-
-// Called by the timer, and returns the cycles until its next call, or 0 for none. While the core sleeps, it only counts events of other
-// threads and, with timing annotation, cycles. If there are neither, the timer is set again when the core wakes up.
+// While the core sleeps, it only counts events of other threads and, with timing annotation, cycles. If there are neither, the timer is set
+// again when the core wakes up.
 std::uint64_t PerformanceMonitors::onTimer()
 {
     advance();

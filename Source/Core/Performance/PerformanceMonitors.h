@@ -4,7 +4,6 @@
 #include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Framework/Bits.h"
-#include "Framework/ClockTimer.h"
 #include "Framework/Signal.h"
 
 #include <array>
@@ -168,18 +167,14 @@ private:
     std::uint64_t eventsLeft(std::uint32_t index) const;
     // After how many instructions, at the least, an overflow can have an effect; 0 if none has.
     std::uint64_t instructionsToOverflow() const;
-    std::uint64_t waitForOverflow();
-    void setTimer();
+    std::uint64_t waitForOverflow() override;
     void overflowIsPossible() override;
-    void coreWokeUp() override;
-    std::uint64_t onTimer();
+    std::uint64_t onTimer() override;
 
     CoreStateRuvel &core;
     const StatisticalProfilerUnit *profiler = nullptr;
     std::vector<CoreStateRuvel *> otherThreads;
     std::array<Rule, maxEventCounters> ownCounters;
-    // Counters are only updated when somebody reads them. This timer updates them when an interrupt is due.
-    kq::ClockTimer64 overflowTimer;
     std::array<Counter, maxEventCounters + 1> counters;
     std::uint32_t identification = 0; // the upper half of PMCR
     std::uint64_t control = 0;

@@ -97,12 +97,11 @@ bool isMatch(const PerformanceEvent &event) { return event.number - firstMatch <
 }
 
 PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount, const std::string &instanceName, kq::SimulationContext *context)
-    : core(core)
+    : OverflowWaiter(instanceName + ".pmu_overflow_timer", context)
+    , core(core)
     , counterCount(std::min(counterCount, mostCounters))
     , allCounters(((1u << this->counterCount) - 1) | 1u << cycles)
-    , overflowTimer(instanceName + ".pmu_overflow_timer", context)
 {
-    overflowTimer.timerCallback.signal.addBehaviour<&PerformanceUnitM::onTimer>(this);
     core.traces->onOverflowListeners = [this] {
         if (enabled)
             updateCounters();
@@ -112,8 +111,7 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
 
 void PerformanceUnitM::connectClock()
 {
-    kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
-    core.scheduler->setOverflowWaiter(*this);
+    connectTo(*core.scheduler);
 }
 
 void PerformanceUnitM::reset()
@@ -279,14 +277,6 @@ void PerformanceUnitM::updateCounters()
     setTimer();
 }
 
-void PerformanceUnitM::setTimer()
-{
-    if (const std::uint64_t delay = waitForOverflow())
-        overflowTimer.set(delay);
-    else if (overflowTimer.isSet())
-        overflowTimer.cancel();
-}
-
 // Whether the event is counted by memories or comparators themselves.
 bool PerformanceUnitM::isCountedElsewhere(const PerformanceEvent &event) const
 {
@@ -340,12 +330,6 @@ void PerformanceUnitM::overflowIsPossible()
         if (const std::uint64_t left = eventsLeft(index); left && happened(counters[index]) >= counters[index].seen + left)
             return; // the turn ends, so that the timer finds this at its time
     waitForOverflow();
-}
-
-void PerformanceUnitM::coreWokeUp()
-{
-    if (!overflowTimer.isSet())
-        setTimer();
 }
 
 // Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.

@@ -3,7 +3,6 @@
 #include "Bus/RegisterFrame.h"
 #include "Core/Component/OverflowWaiter.h"
 #include "Core/State/EventCounts.h"
-#include "Framework/ClockTimer.h"
 
 #include <array>
 #include <cstdint>
@@ -80,11 +79,9 @@ private:
     bool isCountedElsewhere(const PerformanceEvent &event) const;
     std::uint64_t eventsLeft(std::uint32_t index) const;
     std::uint64_t instructionsToLook() const;
-    std::uint64_t onTimer();
-    std::uint64_t waitForOverflow();
-    void setTimer();
+    std::uint64_t onTimer() override;
+    std::uint64_t waitForOverflow() override;
     void overflowIsPossible() override;
-    void coreWokeUp() override;
 
     CoreStateM &core;
     const std::uint32_t counterCount, allCounters;
@@ -92,5 +89,4 @@ private:
     std::uint32_t control = 0, enabled = 0, interrupts = 0, overflowed = 0;
     bool isFrozen = false;
     std::uint32_t passedTraceSteps = 0; // which of the first counters have counted another 256 events, a bit for each
-    kq::ClockTimer64 overflowTimer;
 };
