@@ -905,17 +905,23 @@ TEST_F(LegacySoftwareTest, ShowsTraceToolsWhatIsPendingBySending)
     EXPECT_EQ(told, (std::vector<std::uint64_t>{0x02, 0x22, 0x20}));
 }
 
-// Where only Non-secure interrupts are routed by affinity, a pending one that firmware makes Secure becomes one of version 2.
-TEST_F(GICv3IRITest, OffersNoInterruptOfVersion2WithoutSender)
+// Only Non-secure interrupts are routed by affinity; Secure ones are as in version 2.
+struct MixedRoutingTest : GICv3IRITest {
+    MixedRoutingTest()
+    {
+        kq::Signal reset;
+        kq::connectPorts(reset, gic->findPort("reset"));
+        reset.drive(true);
+        write(distributor + control, 0x27);
+        write(firstCore + waker, 0);
+        cores[0].enableGroups();
+    }
+};
+
+// A pending interrupt that is routed by affinity becomes one of version 2, as firmware makes it Secure.
+TEST_F(MixedRoutingTest, OffersNoInterruptOfVersion2WithoutSender)
 {
     constexpr unsigned id = 5;
-    constexpr std::uint32_t routesNonSecureOnly = 0x27;
-    kq::Signal reset;
-    kq::connectPorts(reset, gic->findPort("reset"));
-    reset.drive(true);
-    write(distributor + control, routesNonSecureOnly);
-    write(firstCore + waker, 0);
-    cores[0].enableGroups();
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::uint64_t told = 0;
@@ -958,19 +964,13 @@ TEST_F(RangesTest, HeedsARangeOfCoresOnlyIfTheMessageHasOne)
 }
 
 // An interrupt of version 2 ends after it has become one that is routed by affinity. Its sender can send it again when it is one of version 2 again.
-TEST_F(GICv3IRITest, ForgetsSendersWithTheInterruptThatTheySent)
+TEST_F(MixedRoutingTest, ForgetsSendersWithTheInterruptThatTheySent)
 {
     constexpr unsigned id = 5;
     constexpr std::uint64_t send = 0xF00, clearPending = 0x280;
-    constexpr std::uint32_t routesNonSecureOnly = 0x27, toItself = 2 << 24;
+    constexpr std::uint32_t toItself = 2 << 24;
     for (std::uint32_t i = 0; i < std::size(cores); ++i)
         cores[i].comms.setAXIMasterID(i);
-    kq::Signal reset;
-    kq::connectPorts(reset, gic->findPort("reset"));
-    reset.drive(true);
-    write(distributor + control, routesNonSecureOnly);
-    write(firstCore + waker, 0);
-    cores[0].enableGroups();
     write(distributor + enables, 1 << id, false, 2, 0);
     for (const bool isTaken : {true, false, true}) {
         write(distributor + send, toItself | id, false, 2, 0);

@@ -511,10 +511,9 @@ TEST(AArch32Kernel, InvalidatesPredictionsOnlyOfMemoryThatItHas)
     kernel.handle(Kernel::DataVector, 16, 4);
     kernel.mcr(invalidatePrediction, 6);
     kernel.exit(4);
-    const host::Settings translates{{"BPIMVA_causes_translation_lookup", "1"}};
-    const auto with = [&](host::Settings more) { return more.insert(more.end(), translates.begin(), translates.end()), more; };
-    EXPECT_EQ(kernel.outcome(with({{"icache-state_modelled", "1"}})), "17") << "the cache still has the old code";
-    EXPECT_EQ(kernel.outcome(with({{"has_coherent_icache", "1"}})), "18");
+    constexpr const char *translates = "BPIMVA_causes_translation_lookup";
+    EXPECT_EQ(kernel.outcome({{"icache-state_modelled", "1"}, {translates, "1"}}), "17") << "the cache still has the old code";
+    EXPECT_EQ(kernel.outcome({{"has_coherent_icache", "1"}, {translates, "1"}}), "18");
     EXPECT_EQ(kernel.outcome({{"has_coherent_icache", "1"}}), "2");
 }
 

@@ -64,6 +64,20 @@ struct DebuggedMachine {
     host::Machine machine;
 };
 
+void loopInNonSecureState(MProfileProgram &program, std::uint32_t control = 0)
+{
+    constexpr std::uint32_t region = 0x10000;
+    program.write(space + 0xDDC, region);
+    program.write(space + 0xDE0, region + 0xFFE1);
+    program.write(space + 0xDD0, 1);
+    program.mov(0, control);
+    program.msr(20, 0); // CONTROL
+    program.mov(0, region);
+    program.code({0x4784}); // blxns r0
+    program.at(region);
+    program.code({0xE7FE}); // b to itself
+}
+
 }
 
 TEST(MProfileHalting, ResetsWakeTheCore)
@@ -155,18 +169,12 @@ TEST(MProfileHalting, HidesSecureRegisters)
                             nothing = 0x12345678, stack = MProfileProgram::stackTop - 8;
     for (const bool isOpen : {false, true}) {
         MProfileProgram program;
-        program.write(space + 0xDDC, 0x10000); // a region for the Non-secure state
-        program.write(space + 0xDE0, 0x1FFE1);
-        program.write(space + 0xDD0, 1);
         program.write(space + 0xD8C, 0); // NSACR
         program.mov(0, 0x18000);
         program.msr(0x88, 0); // MSP_NS
         program.mov(0, 1);
         program.msr(16, 0); // PRIMASK
-        program.mov(0, 0x10000);
-        program.code({0x4784}); // blxns r0
-        program.at(0x10000);
-        program.code({0xE7FE}); // b to itself
+        loopInNonSecureState(program);
         DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
         kq::Signal secureEnable;
         debugged.connect(secureEnable, "spiden").drive(isOpen);
@@ -190,19 +198,13 @@ TEST(MProfileHalting, HidesSecureStacksFromDebuggersOfUnprivilegedCode)
 {
     constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, masksOfSecure = 0x22, nothing = 0x12345678;
     MProfileProgram program;
-    program.write(space + 0xDDC, 0x10000); // a region for the Non-secure state
-    program.write(space + 0xDE0, 0x1FFE1);
-    program.write(space + 0xDD0, 1);
     program.write(space + 0xE04, 1 << 10); // DAUTHCTRL.UIDEN
     program.mov(0, 0x18000);
     program.msr(0x88, 0); // MSP_NS
     program.mov(0, 1);
     program.msr(16, 0); // PRIMASK
-    program.msr(20, 0); // CONTROL.nPRIV
-    program.mov(0, 0x10000);
-    program.code({0x4784}); // blxns r0
-    program.at(0x10000);
-    program.code({0xE7FE}); // b to itself
+    constexpr std::uint32_t unprivileged = 1;
+    loopInNonSecureState(program, unprivileged);
     DebuggedMachine debugged(program, "QOR_Pravo-Plovo");
     kq::Signal secureEnable;
     debugged.connect(secureEnable, "spiden").drive(false);

@@ -41,6 +41,12 @@ public:
         }
     }
     void advance(std::uint64_t ticks) { platform->advance(ticks); }
+    // Until a core has stored something other than 0 there, for at most 1000 steps. Counts them as it goes: the machine may end in one of them.
+    void advanceUntilWritten(std::uint64_t address, unsigned &steps)
+    {
+        while (*ramOf(*machine).getReadStorage(address, nullptr) == 0 && ++steps < 1000)
+            advance(100'000);
+    }
 
     kq::SchedulerInterfaceForComponents *platform = nullptr;
     std::function<void()> wait;

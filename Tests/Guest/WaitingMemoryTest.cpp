@@ -494,11 +494,7 @@ TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
         program.loadInto(machine);
         memory.serve(machine, {slow});
         unsigned waits = 0;
-        const auto hasAnswer = [&] { return *ramOf(machine).getReadStorage(answer, nullptr) != 0; };
-        memory.wait = [&] {
-            while (!hasAnswer() && ++waits < 1000)
-                memory.advance(100'000);
-        };
+        memory.wait = [&] { memory.advanceUntilWritten(answer, waits); };
         EXPECT_EQ(machine.run(10'000'000).exitCode, 7) << isBuffered << isRead;
         EXPECT_LT(waits, 1000u);
     }
@@ -537,11 +533,7 @@ TEST(WaitingMemory, GetsAnAnswerFromACoreThatInvalidatesTlbs)
     memory.serve(machine, {slow});
     machine.setSliceLength(100);
     unsigned waits = 0;
-    const auto hasAnswer = [&] { return *ramOf(machine).getReadStorage(answer, nullptr) != 0; };
-    memory.wait = [&] {
-        while (!hasAnswer() && ++waits < 1000)
-            memory.advance(100'000);
-    };
+    memory.wait = [&] { memory.advanceUntilWritten(answer, waits); };
     EXPECT_EQ(machine.run(10'000'000).exitCode, 7);
     EXPECT_GT(waits, 0u);
     EXPECT_LT(waits, 1000u);
