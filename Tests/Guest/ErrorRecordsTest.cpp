@@ -52,6 +52,28 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     EXPECT_EQ(log.values.at("ERXADDR_EL1"), nowhere);
 }
 
+// An abort on a translation table can come at once, or later as an SError.
+TEST(ErrorRecords, TellSoftwareOfAbortsOnTables)
+{
+    for (const char *const isSynchronous : {"1", "0"}) {
+        TranslatedProgram program;
+        for (const std::uint64_t vector : {0x000, 0x180})
+            program.exitWith(vectorsEL1 + fromSameLevel + vector, erxstatus, 20, 12);
+        program.data(TranslatedProgram::level1 + 8, nowhere | TranslatedProgram::table);
+        program.set(errselr, 0);
+        program.set(erxctlr, 1);
+        program.set(errselr, 1);
+        program.word(0xD50344FF); // MSR DAIFClr, #4
+        program.mov(9, TranslatedProgram::gigabyte);
+        program.load(5, 9);
+        program.branch(program.here());
+        host::Settings settings = errors;
+        settings.insert(settings.end(), {{"ext_abort_ttw_cacheable_read_is_sync", isSynchronous}, {"ext_abort_ttw_cacheable_read_ras_type", "4"},
+                                         {"ext_abort_ttw_cacheable_read_ras_index", "1"}, {"ext_abort_fill_data", "0x200401"}});
+        EXPECT_EQ(program.run(settings).exitCode, 0xF03) << isSynchronous;
+    }
+}
+
 // Trace tools hear of the address at each error, even if it is the same as before.
 TEST(ErrorRecords, TellTraceToolsOfEachAddress)
 {

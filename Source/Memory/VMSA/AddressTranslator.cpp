@@ -457,10 +457,13 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
         }
         trace.tableReadDone(event);
     }
-    if (status == DescriptorSource::Status::Ok || onReadAbort(access, status, descriptor))
+    if (status == DescriptorSource::Status::Ok)
         return true;
-    fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
-    fault.extTypeFixed = status == DescriptorSource::Status::DecodeError;
+    FaultInfo abort(ABT_EXTERN_WALK, request.stage, level);
+    abort.extTypeFixed = status == DescriptorSource::Status::DecodeError;
+    if (onReadAbort(access, abort, descriptor))
+        return true;
+    fault = abort;
     return false;
 }
 

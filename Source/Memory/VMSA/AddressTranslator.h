@@ -67,8 +67,9 @@ public:
     // Each TLB and each walk cache also gets a component of its own, if the registry has such components.
     void publishTraceSources(kq::ComponentTrace &registry);
     std::function<void(bool isData)> onFill; // called when a TLB is filled, for performance monitors
-    // Called when a table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.
-    std::function<bool(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor)> onReadAbort;
+    // Called when a table couldn't be read. True when the walk goes on with the descriptor that the callee has made up. Otherwise the access
+    // fails with the abort, to which the callee may add what error records need.
+    std::function<bool(const DescriptorAccess &access, FaultInfo &abort, std::uint64_t &descriptor)> onReadAbort;
     // Called before a page or a table is used, but only while reportsUse is set.
     std::function<void(const AttributeConflicts::Use &use)> onUse;
     bool reportsUse = false;

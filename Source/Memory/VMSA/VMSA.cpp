@@ -87,8 +87,8 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     , regions(configuration, caches.physicalAddressBits, lateRegisters)
     , cacheLevels(*this, features, caches)
 {
-    translator.onReadAbort = [this](const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor) {
-        return survivesWalkAbort(access, status, descriptor);
+    translator.onReadAbort = [this](const DescriptorAccess &access, FaultInfo &abort, std::uint64_t &descriptor) {
+        return survivesWalkAbort(access, abort, descriptor);
     };
     getMemoryAccess().setReadsWholeQuadwords(configuration.readsWholeQuadwords);
     translator.el1.isBeforeVersion7 = translator.el3.isBeforeVersion7 = features.isBeforeVersion7();
@@ -971,15 +971,20 @@ bool VMSA::isAbortSynchronous(ExternalAbortKind kind)
 }
 
 // If such aborts are asynchronous, records the abort, and lets the walk go on with a fill value.
-bool VMSA::survivesWalkAbort(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor)
+bool VMSA::survivesWalkAbort(const DescriptorAccess &access, FaultInfo &abort, std::uint64_t &descriptor)
 {
     using Kind = ExternalAbortKind;
     const MemoryAttributes &table = access.attributes;
     const Kind kind = table.isWriteBack() ? Kind::WalkRead : table.isCacheable() ? Kind::WalkWriteThroughRead : Kind::WalkNonCacheableRead;
-    if (access.debug || isAbortSynchronous(kind))
+    if (access.debug)
         return false;
-    const bool fixedType = status == DescriptorSource::Status::DecodeError;
-    recordAsyncAbort(fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, access.address.address, false);
+    if (isAbortSynchronous(kind)) {
+        abort.rasErrorType = nextError.type;
+        abort.rasErrorRecord = nextError.record;
+        abort.rasFlag = nextError.isCritical;
+        return false;
+    }
+    recordAsyncAbort(abort.extTypeFixed ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, access.address.address, false);
     descriptor = configuration.externalAbortFillData;
     return true;
 }

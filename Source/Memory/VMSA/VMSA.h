@@ -204,7 +204,7 @@ public:
     // Also notes the details of the abort for error records.
     bool isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttributes &attributes);
     bool isAbortSynchronous(ExternalAbortKind kind);
-    bool survivesWalkAbort(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor);
+    bool survivesWalkAbort(const DescriptorAccess &access, FaultInfo &abort, std::uint64_t &descriptor);
     // What a difference between the tags of an address and of tagged memory does, as SCTLR_ELx says it.
     enum TagFaults : std::uint32_t { NoTagFaults, TagFaultsStop, TagFaultsNoted, TagFaultsStopLoads };
     std::uint32_t getTagFaults(const MappingRequest &request);
