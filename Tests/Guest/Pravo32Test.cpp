@@ -1772,20 +1772,23 @@ TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 // Nothing has to be loaded, so a channel has ended as soon as it is started.
 TEST(Pravo32, PreloadsMemoryAtOnce)
 {
-    constexpr Cp15Encoding completed{11, 0, 0, 3}, permitted{11, 0, 1, 0}, channel{11, 0, 2, 0}, start{11, 0, 3, 1}, control{11, 0, 4, 0}, address{11, 0, 5, 0}, status{11, 0, 8, 0};
+    constexpr Cp15Encoding completed{11, 0, 0, 3}, permitted{11, 0, 1, 0}, channel{11, 0, 2, 0}, start{11, 0, 3, 1}, control{11, 0, 4, 0}, address{11, 0, 5, 0}, end{11, 0, 7, 0}, status{11, 0, 8, 0};
     for (const auto &[permission, result] : {std::pair(2u, 0x832u), {1u, undefined}}) {
         Kernel kernel;
         kernel.set(permitted, permission);
         kernel.set(channel, 1);
-        kernel.set(address, 0x81F);
+        kernel.set(address, 0x41F);
+        kernel.set(end, 0x41F);
         kernel.set(control, 1 << 29);
         kernel.set(start, 0);
         kernel.mrc(4, completed);
         kernel.word(0xF1020010); // cps #0x10: to User mode
         kernel.mrc(5, status);
         kernel.word(0xE0844205); // add r4, r4, r5, lsl #4
-        kernel.mrc(5, address);
-        kernel.word(0xE0844005); // add r4, r4, r5
+        for (const Cp15Encoding line : {address, end}) {
+            kernel.mrc(5, line);
+            kernel.word(0xE0844005); // add r4, r4, r5
+        }
         kernel.exit(4);
         host::Machine machine("QOR_Pravo-Bluvo", {});
         kernel.loadInto(machine);

@@ -57,7 +57,7 @@ constexpr Row rows[] = {
     {Bluvo, "PLECLEAR", {11, 0, 3, 2}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateRuvel &core) { engine.clear(core); }},
     {Bluvo, "PLECR", {11, 0, 4, 0}, IfChannelPermitted, 0, 0, readWord<&Word::control>, writeControl},
     {Bluvo, "PLEISAR", {11, 0, 5, 0}, IfChannelPermitted, 0, 0, readWord<&Word::start>, writeWord<&Word::start, ~31u>},
-    {Bluvo, "PLEIEAR", {11, 0, 7, 0}, IfChannelPermitted, 0, 0, readWord<&Word::end>, writeWord<&Word::end>},
+    {Bluvo, "PLEIEAR", {11, 0, 7, 0}, IfChannelPermitted, 0, 0, readWord<&Word::end>, writeWord<&Word::end, ~31u>},
     {Bluvo, "PLECSR", {11, 0, 8, 0}, IfChannelPermitted, 0, never, readWord<&Word::status>},
     {Bluvo, "PLECIDR", {11, 0, 15, 0}, IfChannelPermitted, 0, 0, readWord<&Word::context>, writeWord<&Word::context>},
 
