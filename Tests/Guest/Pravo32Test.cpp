@@ -2578,6 +2578,23 @@ TEST(Pravo32, TellsThePlatformOfExclusivesToSharedRegions)
     }
 }
 
+TEST(Pravo32, FailsStoreExclusivesAtThePlatformsRequest)
+{
+    for (const auto &[core, result] : {std::pair("0", 1), {"1", 0}}) {
+        Kernel kernel;
+        kernel.mov(3, 0x3000);
+        kernel.word(0xE1935F9F); // ldrex r5, [r3]
+        kernel.word(0xE1834F95); // strex r4, r5, [r3]
+        kernel.exit(4);
+        host::Machine machine("QOR_Pravo-Lidvo", {});
+        kernel.loadInto(machine);
+        kq::FeaturePort platform;
+        kq::connectPorts(platform, machine.getModel().findPort("feature"));
+        EXPECT_TRUE(platform.setFeature("INV_STREX", core));
+        EXPECT_EQ(machine.run(1000).exitCode, result) << core;
+    }
+}
+
 // Kernels run in Supervisor mode of the Non-secure state. A reset leads to the same mode, but in Secure state.
 TEST(Pravo32, ResetsLeadFromKernelsToTheSecureState)
 {

@@ -363,9 +363,9 @@ bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
             core.registers32->setMrp(isOn);
     } else if (name == "ACP_PRESENT") { // without this port, the SCU of a single core lacks the bits for errors
         peripherals->getSnoopControl().hasErrorSwitches = isOn || cores.size() > 1;
-    } else if (name == "INV_STREX") { // "0" means core 0, all else core 1
+    } else if (name == "INV_STREX") { // all store-exclusives fail from now on: "0" means those of core 0, all else those of core 1
         if (isOn < cores.size())
-            cores[isOn].state.exclusiveAccessFlag = 0;
+            cores[isOn].state.memory->forceStoreExclusives(false);
     } else {
         return false;
     }
