@@ -197,7 +197,7 @@ public:
 
     // Deletes the mappings that endMapping() has ended. To be called between two instructions.
     void deleteEndedMappings();
-    // For debuggers: makes all store-exclusives succeed (true) or fail (false). Without a value, the exclusive monitor decides again.
+    // For debuggers and platforms: makes all store-exclusives succeed (true) or fail (false). Without a value, the exclusive monitor decides again.
     void forceStoreExclusives(std::optional<bool> result);
 
     // --- Debuggers ----------------------------------------------------------------------------------------
