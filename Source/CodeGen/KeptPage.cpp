@@ -12,9 +12,9 @@
 struct KeptPage::PlainAccess {
     std::uint32_t base;
     bool isRead = false, movesBase = false;
-    std::int32_t distance = 0; // how far the access moves the base; if it doesn't, the offset from the base to memory
-    std::uint32_t loaded[2]{32, 32};
-    bool isIndexed = false;
+    std::int32_t offset = 0;         // the constant in the instruction; if movesBase is set, the base moves by it
+    std::uint32_t loaded[2]{32, 32}; // the general registers that it loads; 32: none
+    bool hasOffsetInRegister = false;
 };
 
 namespace {
@@ -39,23 +39,23 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
         if (size == 1 && !isVector && !access.isRead) // STGP
             return {};
         access.movesBase = testBit(word, 23);
-        access.distance = extractSigned(word, 21, 15) * (isVector ? 4 << size : size == 2 ? 8 : 4);
+        access.offset = extractSigned(word, 21, 15) * (isVector ? 4 << size : size == 2 ? 8 : 4);
         access.loaded[1] = extractBits(word, 14, 10);
     } else if (family == 0b111) {
         const std::uint32_t operation = extractBits(word, 23, 22), mode = extractBits(word, 11, 10);
         access.isRead = isVector ? testBit(word, 22) : operation != 0;
         if (testBit(word, 24)) {
             const unsigned scale = isVector && operation >= 2 ? 4 : size;
-            access.distance = static_cast<std::int32_t>(extractBits(word, 21, 10) << scale);
+            access.offset = static_cast<std::int32_t>(extractBits(word, 21, 10) << scale);
         } else if (testBit(word, 21)) {
             if (mode != 2)
                 return {};
-            access.isIndexed = true;
+            access.hasOffsetInRegister = true;
         } else {
             if (mode == 2) // unprivileged
                 return {};
             access.movesBase = mode & 1;
-            access.distance = extractSigned(word, 20, 12);
+            access.offset = extractSigned(word, 20, 12);
         }
     } else {
         return {};
@@ -84,7 +84,7 @@ void KeptPage::passAccess(const std::optional<PlainAccess> &access)
     if (!access || isLoaded(access->loaded[0]) || isLoaded(access->loaded[1]))
         base = none;
     else if (access->movesBase && access->base == base)
-        distance -= access->distance;
+        distance -= access->offset;
 }
 
 void KeptPage::passCalculation(std::uint32_t word)
@@ -101,10 +101,10 @@ void KeptPage::passCalculation(std::uint32_t word)
     const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
     if (base == zeroRegister && !mayMoveStack)
         return;
-    // False: the sum clears the register's upper half, or moves the base by whole pages
-    const bool isShort = testBit(word, 31) && !testBit(word, 22);
+    // A sum of 32 bits clears the register's upper half, and a constant that is shifted by 12 moves the base by whole pages.
+    const bool mayStayInPage = testBit(word, 31) && !testBit(word, 22);
     const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
-    if (constants == sum && extractBits(word, 9, 5) == base && isShort)
+    if (constants == sum && extractBits(word, 9, 5) == base && mayStayInPage)
         distance -= testBit(word, 30) ? -moved : moved;
     else
         base = none;
@@ -126,7 +126,7 @@ template <class Visit> void KeptPage::forEachAccessFrom(TranslationHolder &holde
             continue;
         }
         const std::optional<PlainAccess> access = findAccess(word);
-        if (access && access->base == later.base && !access->isIndexed && !visit(access->isRead, isCertain))
+        if (access && access->base == later.base && !access->hasOffsetInRegister && !visit(access->isRead, isCertain))
             return;
         later.passAccess(access);
     }

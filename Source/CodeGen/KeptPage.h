@@ -12,7 +12,7 @@ struct KeptPage {
     std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
     std::int32_t distance = 0;  // from the register's current value to the address of the first access
     bool isReadOnly = false;    // all accesses only read the page; otherwise it can be written as well
-    std::int32_t bytes = 0;     // size of the first access
+    std::int32_t bytes = 0;     // size of the first access: translated code keeps where it ends in the page
 
     explicit operator bool() const { return base != none; }
     // Takes an instruction into account: it may move the base register, or lose the page.

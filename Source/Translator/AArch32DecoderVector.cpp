@@ -13,7 +13,7 @@ using enum VectorTwoSource;
 namespace {
 
 // Operations on floating-point numbers: by opcode from 25 on, U, and the upper bit of the size. The lower bit of the size chooses half
-// precision.
+// precision. MultiplyAdd is fused here (VFMA); the operations that also round the product (VMLA) are called TwiceRounded.
 constexpr FloatRow floatThreeSame[][2][2] = {
     {{MultiplyAdd, MultiplySubtract}, {}},
     {{Add, Subtract}, {AddPairwise, AbsoluteDifference}},
@@ -112,7 +112,8 @@ void AArch32Decoder::decodeThreeRegistersSameLength()
     queueVectorTwoSource(row.operation, vectorForm(row.element, size), dd(), isShift ? dm() : dn(), isShift ? dn() : dm());
 }
 
-// The size of floating-point elements, which one bit chooses. 0 if the core lacks it: the instruction is UNDEFINED then.
+// The size of floating-point elements, which one bit chooses. If the core lacks half precision, this makes the instruction UNDEFINED and
+// returns 0.
 std::uint32_t AArch32Decoder::decodeFloatSize(bool isHalf)
 {
     if (!isHalf)
@@ -167,17 +168,18 @@ void AArch32Decoder::decodeTwoRegistersAndScalar()
 {
     const auto &[operation, kind] = byScalar[bits(11, 8)];
     const std::uint32_t size = bits(21, 20);
-    const bool second = bit(24), isLong = kind == Scalar::Long || kind == Scalar::SaturatingLong; // second: pairs of registers or, for long results, unsigned elements
+    // This bit is Q, which chooses pairs of registers, or U for long results: unsigned elements.
+    const bool qOrU = bit(24), isLong = kind == Scalar::Long || kind == Scalar::SaturatingLong;
     const bool isMispaired = isOdd(dd()) || (!isLong && isOdd(dn()));
-    if (size == 0 || ((isLong || second) && isMispaired) || (kind == Scalar::SaturatingLong && second)
+    if (size == 0 || ((isLong || qOrU) && isMispaired) || (kind == Scalar::SaturatingLong && qOrU)
         || (kind == Scalar::RoundingDoubling && !features.hasRoundingDoublingMultiplyAccumulate))
         return replaceWithUndefined();
     if (kind == Scalar::Float && decodeFloatSize(size == 1) == 0)
         return;
     if (kind == Scalar::RoundingDoubling)
         checkNotInItBlock();
-    const bool hasSign = isLong ? !second : kind != Scalar::Integer;
-    const VectorForm form{kind == Scalar::Float ? Float : hasSign ? Sign : Any, size, (!isLong && second ? 16u : 8u) >> size,
+    const bool hasSign = isLong ? !qOrU : kind != Scalar::Integer;
+    const VectorForm form{kind == Scalar::Float ? Float : hasSign ? Sign : Any, size, (!isLong && qOrU ? 16u : 8u) >> size,
                           isLong ? VectorShape::Long : VectorShape::Same};
     const Reg m{guest::d0 + (size == 1 ? bits(2, 0) : bits(3, 0))};
     const std::uint32_t index = size == 1 ? bits(5, 5) << 1 | bits(3, 3) : bits(5, 5);
