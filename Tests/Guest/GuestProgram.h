@@ -80,7 +80,7 @@ public:
         position += sizeof unit;
     }
 
-    // Ends the program by semihosting. The exit code is the value of a register, of which tests see 8 bits. X0 to X2 change.
+    // Ends the program by semihosting. The exit code is a register's value, but not that of X1 or X2; outcomeOf() gives its lowest 8 bits.
     void exit(unsigned rt)
     {
         constexpr std::uint64_t block = 0x8000;
@@ -92,7 +92,7 @@ public:
         word(0xD45E0000); // HLT #0xF000
     }
 
-    // Writes an exception handler at this vector. It ends the program, with a field of a system register as exit code.
+    // Writes an exception handler at this vector, which ends the program with a field of a system register. here() remains the same.
     void exitWith(std::uint64_t vector, SysRegEncoding reg, unsigned lsb, unsigned width)
     {
         const std::uint64_t back = here();
@@ -107,7 +107,7 @@ public:
 
     const std::vector<std::uint8_t> &bytes() const { return image; }
 
-    // Runs the program on a machine of its own.
+    // Runs the program on a machine of its own, for at most a million instructions. Loaded as ELF, it has the cores start in AArch64.
     host::Machine::Result run(const host::Settings &settings = {}, const std::string &model = "QOR_Sarnv8-A_MP") const
     {
         const auto file = std::filesystem::temp_directory_path() / ("quorin-guest-" + std::to_string(::getpid()) + ".elf");

@@ -65,7 +65,7 @@ public:
         mov(7, value);
         store(7, 6);
     }
-    void read(unsigned rt, std::uint32_t address)
+    void read(unsigned rt, std::uint32_t address) // R6 changes
     {
         mov(6, address);
         load(rt, 6);
@@ -86,17 +86,17 @@ public:
     void svc() { code({0xDF00}); }
     void wfi() { code({0xBF30}); }
     void returnToCaller() { code({0x4770}); }
-    // Adds 1 to a word in memory.
+    // Adds 1 to a word in memory. R6 and R7 change.
     void count(std::uint32_t address)
     {
         read(7, address);
         code({0x3701}); // adds r7, #1
         store(7, 6);
     }
-    // A low-overhead loop, whose end the core can remember. It turns as often as R0 says, and adds 1 to R5 each time.
+    // A low-overhead loop, whose end the core can keep in LO_BRANCH_INFO. It turns as often as R0 says, and adds 1 to R5 each time.
     void countTurns() { code({0xF040, 0xE001, 0x3501, 0xF00F, 0xC803}); } // dls lr, r0; adds r5, #1; le lr, to the adds
 
-    // Ends the program by semihosting. The exit code is the lowest 8 bits of a register.
+    // Ends the program by semihosting. The exit code is the lowest 8 bits of a register, which can't be R1.
     void exit(unsigned rt)
     {
         mov(1, exitBlock);
@@ -115,8 +115,8 @@ public:
         code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
         exit(0);
     }
-    // Accesses a word without privileges, and ends the program: with 77 if that is allowed. If a MemManage fault reports it correctly, the
-    // exit code is 130.
+    // Accesses a word without privileges, and ends the program: with 77 if that is allowed. Else a handler for MemManage, also written by
+    // this, ends it with 130 if MMFAR is the address and CFSR has MMARVALID and DACCVIOL.
     void exitAfterAccess(std::uint32_t address, bool isStore)
     {
         constexpr unsigned memManage = 4, control = 20;

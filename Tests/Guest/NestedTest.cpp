@@ -17,8 +17,10 @@ constexpr SysRegEncoding
     cntvCvalEL0{3, 3, 14, 3, 2}, ichLr3EL2{3, 4, 12, 12, 3}, hfgrtrEL2{3, 4, 1, 1, 4}, sctlrEL2{3, 4, 1, 0, 0}, tcrEL2{3, 4, 2, 0, 2},
     ttbr0EL2{3, 4, 2, 0, 0}, mairEL2{3, 4, 10, 2, 0}, contextidrEL1{3, 0, 13, 0, 1}, atS1e1r{1, 0, 7, 8, 0};
 constexpr std::uint64_t nv = 1ull << 42, nv1 = 1ull << 43, at = 1ull << 44, nv2 = 1ull << 45;
-constexpr std::uint64_t page = 0x20000, systemRegister = 0x18;
+constexpr std::uint64_t page = 0x20000, systemRegister = 0x18; // systemRegister: the exception class of trapped accesses
 
+// A program that runs at EL1 as a guest hypervisor, with these bits of HCR_EL2. A test that gives settings has to include VNCR_EL2 if it
+// needs the page.
 struct NestedProgram : LeveledProgram {
     explicit NestedProgram(std::uint64_t controls, std::vector<Setting> settings = {{vncrEL2, page}})
         : LeveledProgram((settings.push_back({hcrEL2, 1ull << 31 | controls}), settings))
@@ -109,7 +111,7 @@ TEST(Nested, TraceToolsSeeWhatTheReachedRegisterHolds)
     }
 }
 
-TEST(Nested, OtherRegistersTrap)
+TEST(Nested, OtherAccessesTrap)
 {
     const struct {
         const char *rule;
