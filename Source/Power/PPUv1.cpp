@@ -117,7 +117,7 @@ PPUv1::PPUv1(const std::string &instanceName, kq::SimulationContext *context, co
     , isForCore(parameters.getBool("is_core_ppu"))
     , deviceStartsItself(resetValue(parameters, "device_starts_itself") != 0)
     , hasLock(parameters.getBool("lock_support"))
-    , hasLatestLockInterrupt(parameters.getBool("RevD_support"))
+    , reportsOnlyLocks(parameters.getBool("RevD_support"))
     , identification0(identify(parameters))
     , identification1((resetValue(parameters, "ppu_idr1_reset_value") & 0x373) | hasLock << 2 | parameters.getBool("op_active_cfg") << 10)
     , implementer(resetValue(parameters, "ppu_iidr_reset_value", 0x43B))
@@ -361,7 +361,7 @@ void PPUv1::changeDynamically(Modes to)
     drivePowerDown(from.power);
     raise(DynamicAccepted);
     const bool locks = locksAt(to.power, from.power, to.power);
-    if ((locks || !hasLatestLockInterrupt) && isPowerDynamic && to.power == policy.power)
+    if ((locks || !reportsOnlyLocks) && isPowerDynamic && to.power == policy.power)
         raise(LockedOff);
     if (locks)
         lock();
@@ -405,7 +405,7 @@ void PPUv1::reportAccepted(Modes from, Modes to)
         raise(StaticAccepted);
     if ((isPowerDynamic && powerChanged) || (isOperatingDynamic && operatingChanged)) {
         raise(DynamicAccepted);
-        if ((locksAt(to.power, from.power, to.power) || !hasLatestLockInterrupt) && isPowerDynamic && to.power == policy.power)
+        if ((locksAt(to.power, from.power, to.power) || !reportsOnlyLocks) && isPowerDynamic && to.power == policy.power)
             raise(LockedOff);
     }
 }

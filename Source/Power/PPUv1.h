@@ -56,7 +56,7 @@ private:
         std::uint32_t word() const;
     };
     enum Interrupt : std::uint32_t {
-        StaticTransition = 1 << 0,
+        StaticTransition = 1 << 0, // the transition to a static policy has ended; the next two say how
         StaticAccepted = 1 << 1,
         StaticDenied = 1 << 2,
         EmulatedAccepted = 1 << 3,
@@ -74,7 +74,7 @@ private:
     enum class Transition : std::uint32_t { Started, Pending, Resumed, Accepted, Denied, Unsupported, Ignored };
     enum class Lock : std::uint32_t { Enabled, Disabled, DisabledOnce, Active };
     enum class Activity : std::uint32_t { Received, Sent, Woken };
-    // Registers that only store what software writes
+    // Registers that keep what software writes. Only Unlock has an effect, too.
     enum Stored { Emulation, Unlock, PowerControl, PowerTest, FunctionalRatio, FullRatio, MemoryRatio, EntryDelay0, EntryDelay1, DeviceDelay0, DeviceDelay1, storedCount };
 
     void reset();
@@ -127,13 +127,15 @@ private:
     void traceRegisters(const char *cause);
 
     const kq::ParameterMap parameters;
-    const bool isForCore, deviceStartsItself, hasLock, hasLatestLockInterrupt;
+    const bool isForCore, deviceStartsItself, hasLock; // deviceStartsItself: after a reset, the core is on without being asked
+    const bool reportsOnlyLocks; // LockedOff means that the device is locked; before revision D, also that it has reached a dynamic policy
     const std::uint32_t identification0, identification1, implementer;
     const std::uint32_t staticModes, dynamicModes; // supported modes, a bit for each
 
     Policy policy, status;
-    bool isPowerDynamic = false, isOperatingDynamic = false; // the policy in force
-    bool isPending = false;                                  // a static policy waits until the device reports less activity
+    // The policy in force. "policy" differs from it while it is pending, and "status" from a reset until software writes a policy.
+    bool isPowerDynamic = false, isOperatingDynamic = false;
+    bool isPending = false; // a static policy waits until the device reports less activity
     bool isLockEngaged = false, wasLocked = false;
     std::uint32_t interruptMask = 0, additionalMask = 0, interrupts = 0, additionalInterrupts = 0;
     std::uint32_t powerEdges = 0, operatingEdges = 0; // edges of the device's inputs that cause interrupts, two bits for each input
@@ -141,8 +143,8 @@ private:
 
     std::uint32_t deviceActive = 1; // as the device reports it: power modes from bit 0 on, operating modes from bit 16 on
     std::uint32_t active = 1;       // the same, combined with wake requests
-    bool isRequesting = false, hasReportedMeanwhile = false;
-    std::optional<bool> isWoken;
+    bool isRequesting = false, hasReportedMeanwhile = false; // the device is answering a request; its activity has changed since
+    std::optional<bool> isWoken; // the level of "wakerequest", once it has been driven
     bool isWakeDelayed = false;
     PowerMode reportedStatus = PowerMode::OffEmulated; // last value of "ppuhwstat"
 
