@@ -87,7 +87,7 @@ LevelAccessControls::LevelAccessControls(CoreStateRuvel &core)
     using enum Control::Direction;
     const CoreFeatures &features = core.features;
 
-    // A rule that answers "outcome" when its test says so.
+    // Makes a rule: an access for which the test is true has this outcome, others are allowed.
     const auto rule = [](AccessOutcome outcome, auto test, Control::Direction direction = ReadsAndWrites) {
         return std::make_unique<Control>(
             [outcome, test](bool nonSecure, unsigned level) { return test(nonSecure, level) ? outcome : Allowed; }, direction);

@@ -52,11 +52,13 @@ public:
 
     // --- By security state and hypervisor
     Rule secureTrapToMonitor;        // traps Secure EL1, to EL2 if that is enabled there
-    Rule undefInSecure;
-    Rule hypTranslation, translationOfGuests; // for operations of hypervisors, from Secure modes other than Monitor mode
-    Rule secureOnly;
-    Rule el3UndefIfNoSecureEl2;      // for registers of Secure EL2
-    Rule el3UndefIfNoEl2ForNsBitState;
+    Rule undefInSecure;              // UNDEFINED while SCR.NS is clear, also at EL3
+    Rule secureOnly;                 // UNDEFINED in Non-secure state; EL3 always has access
+    // For hypervisors' operations of AArch32 in Secure modes other than Monitor mode: on their own translations (ATS1H, TLBI...H), and on
+    // the TLB entries of their guests (TLBIALLNSNH, TLBIIPAS2)
+    Rule hypTranslation, translationOfGuests;
+    Rule el3UndefIfNoSecureEl2;        // for registers of Secure EL2
+    Rule el3UndefIfNoEl2ForNsBitState; // UNDEFINED at EL3 if the security state that SCR.NS selects has no EL2
     Rule hostVirtualisationEnabled;  // for the names with which a host hypervisor accesses its guest's registers
     Rule cntpsControl;               // the Secure physical timer
 
