@@ -17,7 +17,7 @@ namespace qx {
 
 // Answers the bus for a device model or as plain memory. Ports: "qxbus_s" to the bus, "device" to the model behind it,
 // "control" to set it up (see BusSlaveControl) and "reset". Everything belongs to the device until setAccess says otherwise.
-// Accesses that the device has no behaviour for are refused.
+// Accesses that the device has no behaviour for end with SlaveError.
 class BusSlave : public kq::Component {
 public:
     // Addresses wrap around at the size; with 0 they never do. Devices get beats of at most 2^log2MaxAccess bytes.
@@ -41,7 +41,7 @@ private:
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
     MemoryPage &pageAt(std::uint64_t address);
-    // The slave's own storage, allocated in zeroed pieces of 64 MiB.
+    // The slave's own storage, in pieces of 64 MiB. The fill pattern is copied to it where memory is first written.
     std::uint8_t *ownStorage(std::uint64_t address);
     template <class Visit> void forEachPage(const AddressRange &range, Visit &&visit);
 
@@ -59,8 +59,8 @@ private:
     void provideStorage(IntervalMap<Region<Byte>> &regions, std::uint64_t start, std::uint64_t end, Byte *storage, double latency);
     std::uint64_t ticks(double seconds) const;
     void configure(const slave_config_t *newConfig) { config = *newConfig; }
-    void revokePrefetch(AddressRange range);
-    void noteReset();
+    void revokePrefetch(AddressRange range); // called by the device, to end direct access to its memory
+    void noteReset(); // ends requests in progress; memory keeps its contents
     void reportMissingDevice(std::uint64_t address);
 
     Bus bus;
