@@ -31,7 +31,7 @@ inline void put(Register &r, unsigned size, unsigned index, Int value)
         r[(index << size) + i] = static_cast<std::uint8_t>(value);
 }
 
-// 2 to the power of a number that may be negative; products and quotients are rounded down.
+// Multiplies a value by 2 to this power. If that is negative, the result is rounded down.
 inline Int timesPowerOfTwo(Int value, int power)
 {
     if (power >= 0)
@@ -42,7 +42,8 @@ inline Int timesPowerOfTwo(Int value, int power)
     return value / divisor - (value % divisor < 0);
 }
 
-// What an instruction does to its destination register and to the flag for saturation. "d" has the destination's old value at first.
+// What an instruction does to its destination register and to the flag for saturation. "d" has the destination's old value at first. Where
+// the instruction clears the upper half, the model has to do it, too.
 struct Outcome {
     Register d;
     bool saturated = false;
@@ -59,7 +60,8 @@ struct Outcome {
 };
 using Model = std::function<void(Outcome &, const Register &n, const Register &m)>;
 
-// The parameter says whether host instructions for vectors may be used; else translated code calls routines for them.
+// The parameter says whether translated code may use the host's instructions for vectors; else it calls routines for them. The guest always
+// has vectors.
 class Vectors : public testing::TestWithParam<bool> {
 protected:
     Vectors() : translator(WordTranslator::withVectors)

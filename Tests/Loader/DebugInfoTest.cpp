@@ -46,7 +46,8 @@ struct Bytes {
     }
 };
 
-// A DWARF line-number program for src/main.c: line 10 is at 0x1000, line 12 at 0x1004, and the code ends at 0x1008.
+// A DWARF line-number program for src/main.c: line 10 is at 0x1000, line 12 at 0x1004, and the code ends at 0x1008. The reader knows
+// versions 2 and 3.
 Bytes lineProgram(int version = 3)
 {
     const Bytes rest = Bytes()
@@ -108,7 +109,7 @@ TEST(DebugInfo, LineProgramsBecomeRows)
         EXPECT_EQ(lines.GetRows()[i].endSequence, i == 2);
     }
     lines.LoadDWARF(lineProgram(4).span(), {.addressSize = 8});
-    EXPECT_TRUE(lines.GetRows().empty()) << "another format";
+    EXPECT_TRUE(lines.GetRows().empty()) << "the reader skips other versions";
 }
 
 TEST(DebugInfo, RowsThatSayNothingNewAreDropped)
@@ -166,7 +167,8 @@ TEST(DebugInfo, EntriesAreReadWhenAskedFor)
 
 TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
 {
-    // Symbols have their names in a table of strings. Only the file's name is here, in words of four characters, each in reverse order.
+    // Symbols have their names in a table of strings. Only the file's name is here. These compilers store it in words of four characters,
+    // each in reverse order.
     Bytes symbols;
     const auto symbol = [&](std::uint32_t name, std::uint32_t value, std::uint32_t type, int storageClass, int others = 0) {
         symbols.number(0, 4).number(name, 4).number(value, 4).number(type, 4).bytes({others, storageClass}).number(0, 2);
@@ -182,7 +184,7 @@ TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
     symbol(InRegister, 0x50000, 19, 4);
     symbol(End, 0x80000180, 0, 101);
     symbol(Global, 0x2000, 4, 2);
-    symbol(F, 0, 0, 20); // an unknown class ends the symbols
+    symbol(F, 0, 0, 20); // the reader stops at a symbol of an unknown class
     symbol(Global, 0x2000, 4, 2);
 
     DebugInfoRoot root;
@@ -226,7 +228,7 @@ TEST(DebugInfo, EntriesOfFramesAreRead)
     EXPECT_EQ(frames.GetFDEs()[0].instructions.size(), 2u);
 }
 
-TEST(DebugInfo, ImagesHandOnTheirLines)
+TEST(DebugInfo, LoaderReportsTheLinesOfImages)
 {
     struct Consumer : ObjectLoaderInterface {
         void putPacket(std::uint32_t, std::uint64_t, const std::uint8_t *, std::uint32_t, std::uint32_t, std::uint32_t) override { }

@@ -91,7 +91,7 @@ std::vector<std::uint8_t> SampleRecord::encode(std::uint16_t highestCount) const
             packets.add(DataVirtual, *dataAddress, 8);
         if (physicalAddress)
             packets.add(DataPhysical, (*physicalAddress & addressBits) | worldBits(physicalSpace) | tagBits(comparedTag), 8);
-        packets.add(TranslationLatency, 0, 2); // translations take no time
+        packets.add(TranslationLatency, 0, 2); // the model's translations take no time
         break;
     }
     if (events < 0x100)

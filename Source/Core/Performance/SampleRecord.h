@@ -40,11 +40,12 @@ struct SampleRecord {
     std::optional<std::uint64_t> previousTarget;
 
     // Of loads and stores
-    bool isVector = false, isExclusive = false, isOrdered = false, isAtomic = false, isRegisterInMemory = false;
+    bool isVector = false, isExclusive = false, isOrdered = false, isAtomic = false;
+    bool isRegisterInMemory = false; // a guest hypervisor's access to a system register that lies in memory (HCR_EL2.NV2)
     std::optional<std::uint64_t> dataAddress, physicalAddress;
     PhysicalSpace physicalSpace = PhysicalSpace::Secure;
-    std::optional<std::uint8_t> comparedTag; // of the memory
+    std::optional<std::uint8_t> comparedTag; // the memory's allocation tag, if the access was checked against it
 
-    // Latencies are limited to the highest count of the unit's counters.
+    // The bytes for the profiling buffer, not padded to its alignment. Latencies are limited to the highest count of the unit's counters.
     std::vector<std::uint8_t> encode(std::uint16_t highestCount) const;
 };

@@ -16,7 +16,7 @@ struct DebugInfoRoot {
     DWARFInfoDB dwarfInfo;
     COFFDebugSymbols coffSymbols;
 
-    // From the image's header; all ones until an image is loaded.
+    // From the image's header (e_machine and e_entry in ELF); all ones until an image is loaded.
     std::uint32_t machine = ~0u;
     std::uint64_t entryAddress = ~std::uint64_t{0};
     bool bigEndian = false;
