@@ -21,19 +21,19 @@ private:
         std::uint32_t mask, value;
     };
     bool matchesAny(std::initializer_list<Pattern> patterns) const;
-    BranchType branchType() const;
-    bool cameWithVersion7() const;
+    BranchType branchType() const; // what kind of branch the instruction is if its condition holds
+    bool cameWithVersion7() const; // whether earlier cores lack the instruction
 
     // --- The M profile
     bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }
     bool isVersion6M() const { return isMProfile() && features.architectureVersion == ArchitectureVersion::V6; }
-    // M-profile cores without the instructions that version 7 added
+    // M-profile cores without the instructions that version 7 added: those of version 6, and of the baseline (variant 1) of version 8
     bool isBaselineM() const { return isMProfile() && (features.architectureVersion == ArchitectureVersion::V6 || features.mProfileVariant == 1); }
     bool hasInstructionMProfile() const; // for 32-bit instructions
     void decodeSpecialRegister();
     bool hasSpecialRegister(std::uint32_t number) const;
     void decodeInterruptMasks16();
-    // SG, by which the Non-secure state enters the Secure one. No other instruction can.
+    // SG, the only instruction at which Non-secure software can enter Secure memory
     bool isGateway() const { return word == 0xE97FE97F; }
     bool decodeVersion8M(); // false if the instruction isn't one of these
     void decodeBranchToState16();
@@ -41,16 +41,19 @@ private:
     // --- Version 8.1 of the M profile
     bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
     bool decodeOvalin(); // false if the instruction isn't one of these
-    // With vectors but without a floating-point unit, its registers can be moved, loaded and stored, but there are no calculations.
+    // Whether the instruction is a floating-point calculation, on a core that has vectors but no floating-point unit: such a core can only
+    // move, load and store the registers.
     bool lacksCalculation() const;
     // The coprocessor is 10 or 11, or 9 for half precision.
     bool namesFloatingPoint() const { return bits(11, 9) == 5 || (features.hasFp16 && bits(11, 8) == 9); }
     bool hasGroup(const OvalinInstruction &instruction) const;
     OvalinChoice checkOvalin(const OvalinInstruction &instruction) const;
-    bool decodeSignature();
-    void leaveItBlock();
+    bool decodeSignature(); // pointer authentication; false if the instruction doesn't belong to it
+    void leaveItBlock();    // where an instruction is UNPREDICTABLE in an IT block, some cores end the block and execute it
     void decodeVector(const OvalinInstruction &instruction);
+    // VMSR and VMRS of VPR and others that came with version 8.1; false if the instruction isn't one of these
     bool decodeVectorStatus();
+    // CSEL and its like, CLRM, VSCCLRM, and VLDR and VSTR of status registers
     void decodeSelectClearAndStatus(const OvalinInstruction &instruction);
     void decodeLoop(const OvalinInstruction &instruction);
 
@@ -63,11 +66,10 @@ private:
     // Whether the instruction loads or stores this register and a lower one: only then can an interrupt have stopped it at this register.
     // Floating-point registers of 32 bits count in pairs.
     bool canHaveStoppedAt(std::uint32_t number) const;
-    // UNPREDICTABLE in an IT block, or unless it ends there.
-    void notInItBlock();
-    void lastInItBlock();
+    void notInItBlock();  // reports the instruction as UNPREDICTABLE if it is in an IT block
+    void lastInItBlock(); // the same, unless it is the last one of its block
     void decodeIfThen();
-    bool isDisabledInItBlock() const;
+    bool isDisabledInItBlock() const; // whether software can forbid the instruction in IT blocks (SCTLR.ITD)
 
     // --- One halfword
     void decode16();
