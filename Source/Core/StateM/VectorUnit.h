@@ -34,13 +34,15 @@ public:
     bool isTraced() const { return beatTrace.isActive() || unpredictableTrace.isActive(); }
     // Tells trace tools if the instruction is in one of its UNPREDICTABLE cases.
     void reportUnpredictable(std::uint32_t word);
-    void reportLoopTail(); // called when software has written FPSCR: tells trace tools if LTPSIZE is 0 now
+    // Called when software has written FPSCR: tells trace tools if LTPSIZE is 0 now. Then LR limits vector instructions outside loops,
+    // too, which software that clears FPSCR may not expect.
+    void reportLoopTail();
 
-    // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
+    // Why an instruction isn't finished. CoreState::raiseFPAccessTrap() gets these values, among others.
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
     std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
-    // Executes all beats of an instruction, for all bytes. Called by translated code, which has checked that this is due. If the result
-    // isn't Finished, a memory access needs execute(), which begins anew: the address registers haven't changed.
+    // Executes all beats of an instruction, for all bytes. Called by translated code, which has compared LR with elementsNeeded. If the
+    // result isn't Finished, a memory access needs execute(), which begins anew: the address registers haven't changed.
     static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreState *core, std::uint64_t encodingAndWord);
     // The same as execute(), for an instruction that a plug-in defines. It accesses no memory.
     std::uint32_t executeCustom(OvalinFunction *function, std::uint32_t word);
@@ -78,8 +80,9 @@ public:
 
 private:
     unsigned takeProgress(std::uint32_t address);
-    bool isTimeUp() const;
+    bool isTimeUp() const; // whether the core's turn ends within the instruction
     std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);
+    // Executes the instruction tick by tick: the one, two or four beats that the core executes at once.
     std::uint32_t runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory);
     void advanceBlocks(unsigned beat, unsigned end);
     void reportPredicates(std::uint32_t before) const;

@@ -39,9 +39,9 @@ std::uint32_t duplicate(VectorExecution &execution)
 }
 
 // VIDUP, VDDUP, VIWDUP and VDWDUP: write a sequence of numbers that are a step apart. It begins with the value of a general register, which
-// then gets the number after the last one. With wraps, the numbers go round a ring buffer, whose size is in another register. Most cores
-// take the instruction as UNDEFINED if the buffer's size or the first number isn't a multiple of the step, or that number isn't below the
-// size.
+// then gets the number after the last one, so that the sequence also goes on after an exception between two beats. With wraps, the numbers
+// go round a ring buffer, whose size is in another register. If the buffer's size or the first number isn't a multiple of the step, or that
+// number isn't below the size, most cores take the instruction as UNDEFINED; on the others, the numbers can go past the buffer's end.
 template <bool isDescending, bool wraps>
 std::uint32_t fillWithSequence(VectorExecution &execution)
 {
@@ -67,7 +67,8 @@ std::uint32_t fillWithSequence(VectorExecution &execution)
     });
 }
 
-// The element that VMOV copies from or to a general register. Predicates don't prevent that, and VMOV doesn't count as one of a VPT block.
+// The element that VMOV copies from or to a general register. Predicates don't prevent that, and VMOV doesn't count as an instruction of a
+// VPT block, which isOutsideBlocks tells the caller.
 struct Lane {
     unsigned bytes, place;
 };
@@ -134,9 +135,9 @@ constexpr OvalinRow rows[] = {
     {OvalinEncoding::VORR_i_T1, useConstant<set>},
     {OvalinEncoding::VBIC_i_T1, useConstant<clear>},
     {OvalinEncoding::VDUP_T1, duplicate},
-    {OvalinEncoding::VIDUP_T1, fillWithSequence<false, true>},
+    {OvalinEncoding::VIDUP_T1, fillWithSequence<false, true>}, // VIWDUP
     {OvalinEncoding::VIDUP_T2, fillWithSequence<false, false>},
-    {OvalinEncoding::VDDUP_T1, fillWithSequence<true, true>},
+    {OvalinEncoding::VDDUP_T1, fillWithSequence<true, true>}, // VDWDUP
     {OvalinEncoding::VDDUP_T2, fillWithSequence<true, false>},
     {OvalinEncoding::VMOV_rs_T1, insertElement},
     {OvalinEncoding::VMOV_sr_T1, extractElement},
