@@ -44,7 +44,7 @@ namespace GICv3 {
 //     spi_in[n]            shared interrupt 32 + n, and extended_spi_in[n] 4096 + n
 //     ppi_in_<n>[i]        interrupt 16 + i of core n, and extended_ppi_in_<n>[i] 1056 + i
 //     wire_to_msi_in_<n>[i]  line i of consolidator n
-//     wake_request[n]      while an interrupt waits for core n, if that sleeps; in version 2, which isn't told of sleep, also if it doesn't
+//     wake_request[n]      set while core n sleeps and an interrupt waits for it; in version 2, whenever one waits
 //     cfgsdisable          locks what may be locked
 //     reset, po_reset
 // Products have ports of their own; ProductPorts.cpp lists them.
@@ -65,7 +65,7 @@ private:
     void onLock(kq::Signal::State level) { distributor.setLocked(level == kq::Signal::Set); }
     void setSharedInput(std::uint32_t id, kq::Signal::State level);
     void resetAll();
-    void forget();
+    void forget(); // a reset that drives no signal and fires no trace event, to test checkpoints
 
     // --- Building
     std::vector<std::uint32_t> readAffinities();
@@ -76,8 +76,8 @@ private:
     kq::Port &linkOf(Redistributor &core) const;
     void publishPorts();
     void publishProductPorts(const std::string &device);
-    void publishClusterPorts();
-    void setChipId(std::uint32_t number);
+    void publishClusterPorts(); // for a product that numbers its ports by the clusters of cores
+    void setChipId(std::uint32_t number); // where several chips have a controller each
     std::optional<std::uint32_t> findCore(std::uint64_t addressOrNumber) const;
     std::uint64_t addressOf(std::uint32_t core) const;
 
@@ -91,10 +91,12 @@ private:
     };
     template <class Unit>
     void map(std::uint64_t start, std::uint64_t size, std::uint32_t offset, const std::string &text, Unit &unit);
+    // Lets the error records note accesses that the unit refuses. Called after map().
     void recordRefusals(UnitMonitor &monitor);
     void buildMemoryMap();
-    void checkDistances(std::uint64_t frame);
-    void checkGroups();
+    // These only report mistakes in parameters; the controller is built all the same.
+    void checkDistances(std::uint64_t frame); // whether registers of redistributors overlap
+    void checkGroups(); // whether groups of cores are well-formed; they have no other effect
     void showToTools();
     void addClients();
     const Window *findWindow(std::uint64_t address) const;
@@ -126,12 +128,12 @@ private:
     kq::Signal resetInput, powerOnResetInput, lockInput;
     kq::Signal errorInterrupt; // set while any translation service has an error
     kq::ValuePort chipId;
-    FaultManagementUnit *faultManagement = nullptr; // owned as a child component; only OrbDaro has it
+    FaultManagementUnit *faultManagement = nullptr; // owned as a child component; only the product OrbDaro has it
     std::map<const Redistributor *, ProtocolChecker *> checkers; // one per core, if "enable_protocol_checking" is set; child components
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;
-    std::unique_ptr<ControllerNuvio> clients; // null if the host offers no message connection
+    std::unique_ptr<ControllerNuvio> clients; // shows the registers to clients of the host's message connection; null if there is none
     const kq::ParameterMap comparedParameters = withTextsOfFiles(parameters);
     SavedParameters savedParameters{comparedParameters};
     std::unique_ptr<CheckpointVector> checkpoint;

@@ -85,6 +85,7 @@ bool ProtocolChecker::comesTooEarly(std::initializer_list<Answer> answers, const
 
 // --- From the controller
 
+// The first message must be a DownstreamWrite. The controller's settings, which checkSet() needs, are read now.
 void ProtocolChecker::begin(const Message &first)
 {
     hasBegun = true;
@@ -151,7 +152,8 @@ void ProtocolChecker::checkSet(const Message &message)
         report("Distributor sent a SET packet to interface ", number, " while there are 2 outstanding SET packets waiting for response");
     if (isSpecial(id))
         return report("Distributor sent a SET with special id ", id, " to interface ", number);
-    // Numbers in this range are those of interrupts that software of version 2 has sent, with the sender's number in the upper bits.
+    // Numbers between the special ones and LPIs are taken for interrupts that software of version 2 has sent, with the sender's number in
+    // the upper bits.
     const bool isSent = id > none && id < firstMessage;
     if (isSent && (isRouted || id >> 4 & 0x3F))
         return report("Distributor sent a SET with invalid id ", id, " to interface ", number, " and ARE is ", isRouted ? "set" : "clear");
@@ -167,7 +169,7 @@ void ProtocolChecker::checkVirtualSet(const Message &message)
         report("Distributor sent a VSET with Interrupt ID ", id, " to interface ", number, " which is already waiting for Activate or Release response");
     else if (offeredToGuest.size() >= mostOffers)
         report("Distributor sent a VSET packet to interface ", number, " while there are 2 outstanding VSET packets waiting for response");
-    else if (id >= firstPrivate && id < firstMessage) // guests only get software-generated interrupts and messages directly
+    else if (id >= firstPrivate && id < firstMessage) // guests only get software-generated interrupts and LPIs directly
         report("Distributor sent a SET with special id ", id, " to interface ", number);
     else
         offeredToGuest.push_back(id);
@@ -229,6 +231,7 @@ void ProtocolChecker::checkAnswerToSet(const Message &message, const char *name)
         offers.erase(answeredOffer);
 }
 
+// When the core acknowledges that an offer is withdrawn, it must have answered the offer itself: it has activated or released the interrupt.
 void ProtocolChecker::checkClearAnswered(Answer answer, Ids &offers)
 {
     answered(answer);

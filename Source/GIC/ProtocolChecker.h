@@ -32,7 +32,7 @@ private:
     struct Awaited {
         const char *name;
         bool isPending = false;
-        std::uint32_t id = none;
+        std::uint32_t id = none; // only for ToClear and ToVirtualClear: the offered interrupt that the controller withdraws
     };
     // Gives the checks access to the fields of a message.
     class Message;
@@ -40,7 +40,7 @@ private:
     void checkDownstream(std::uint8_t length, const std::uint8_t *bytes);
     void checkUpstream(std::uint8_t length, const std::uint8_t *bytes);
     void relayMasterId(std::uint32_t id);
-    void tellSettings(GICSetting_t &answer);
+    void tellSettings(GICSetting_t &answer); // the core asks, the controller answers
 
     void begin(const Message &first);
     void checkSet(const Message &message);
@@ -61,7 +61,7 @@ private:
     Ids offered, offeredToGuest;
     std::array<Awaited, answerCount> awaited{{{"CLEAR"}, {"VCLEAR"}, {"QUIESCE"}, {"DOWNSTREAM WRITE"}, {"SGI WRITE"}, {"DEACTIVATE"}}};
     bool hasBegun = false;
-    GICSetting_t settings{};
+    GICSetting_t settings{}; // the controller's
 
     kq::ComponentTrace traces;
     kq::EventSourceBase violation;
