@@ -52,7 +52,7 @@ private:
         kq::Signal traceReset, externalTraceReset;                                // "trace_unit_reset", "external_trace_reset"
         kq::Signal debugReset;                                                    // "presetdbg"
         kq::Signal triggerInterrupt;                                              // "ctidbgirq"
-        kq::Signal monitorInterrupt, sampleWritten;                               // outputs of the core that only drive its cross trigger
+        kq::Signal monitorInterrupt, sampleWritten;                               // of its monitors and its profiler, for its cross trigger
         std::array<kq::Signal, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
         CrossTriggerPort triggers;                                                // "cti"
     };
@@ -70,10 +70,11 @@ private:
     // A parameter with the addresses of each core's units, and the texts of its error messages.
     struct Places {
         const char *parameter, *format;
+        // The beginnings of messages about the whole parameter, a value of the wrong type, and the list of cores
         std::string subject, wrongType, coresSubject;
         struct Unit {
             const char *key;
-            std::string subject;
+            std::string subject; // the beginning of messages about this unit's address
         };
         std::vector<Unit> units;
     };
@@ -84,10 +85,11 @@ private:
     std::uint64_t placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const;
     DebugRomTable &tableFor(std::uint32_t core, const kq::ParameterMap &ownParameters, std::uint64_t &address);
     void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent = true);
+    // Called when a debugger has changed its power requests in a ROM table: tells the core whether its power is requested.
     void updatePower(std::uint32_t core);
 
     void publishCommonReset();
-    void publishRealTimePorts();
+    void publishRealTimePorts(); // those that only cores of the R profile have
     void onInput(std::uint32_t kindAndCore, kq::Signal::State level);
     void onInputOfAll(std::uint32_t kind, kq::Signal::State level);
     void onDebugReset(std::uint32_t core, kq::Signal::State level);
@@ -102,11 +104,12 @@ private:
 
     Cluster &cluster;
     std::array<Ports, ClusterConfiguration::maxCores> ports;
-    kq::Signal commonReset; // "presetdbg" without a number
+    // "presetdbg" without a number resets the debug logic of all cores. Some clusters have it besides the inputs of single cores.
+    kq::Signal commonReset;
     bool hasCommonReset = false;
     kq::ValuePort64 romAddress; // address of the first ROM table, for software
     kq::Signal romAddressValid;
-    kq::HeldInputs heldInputs;
+    kq::HeldInputs heldInputs; // saves the levels of these two in checkpoints
     std::uint64_t presentRomAddress = 0;
     bool isRomAddressValid = false;
 
@@ -118,7 +121,7 @@ private:
     enum class Tables { None, PerCore, Flat } tables;
     DebugRomTable table; // where the debug bus begins
     DebugBus bus;
-    DebugBus activityBus; // the activity monitors, which software reaches but debuggers don't
+    DebugBus activityBus; // the activity monitors, for masters of the platform such as a system controller, not for debuggers
     CrossTriggers crossTriggers;
     std::vector<Core> cores;
 };
