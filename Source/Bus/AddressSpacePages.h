@@ -41,6 +41,8 @@ protected:
 // Reads, or writes, guest memory page by page. Each page that was used has an entry in a table, which translated code searches, too; while
 // the entry has a host pointer, an access is a copy. The owner's MemoryMapping tells where a page lies and which checks apply. Flags are
 // those of AccessFlags.
+//
+// An access that goes on in the next page is made in two parts. If the second one fails, the first has been made.
 template <class A, class Access>
 class MappedPages {
 public:
@@ -65,8 +67,8 @@ public:
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getHostPage(A address, std::uint32_t flags);
-    // Whether one store may zero a whole block of the page: nobody can tell it from several, as a cache keeps the line, and accesses to it
-    // take no time and aren't traced.
+    // Whether one store may zero a whole block of the page, as nobody can tell it from several. This holds while a cache keeps the page's
+    // lines and lends them to this core, and accesses to them take no time and aren't traced.
     bool isLentFreely(A address) const;
     // Called after an exclusive access, which has shown whether a monitor watches the page: if none does, the next ones may go directly.
     void reviewExclusives(A address);
@@ -92,7 +94,8 @@ extern template class MappedPages<std::uint32_t, AccessWrite>;
 extern template class MappedPages<std::uint64_t, AccessRead>;
 extern template class MappedPages<std::uint64_t, AccessWrite>;
 
-// The pages of one address space, for reads and for writes. The partial pages outlive them.
+// The pages of one address space, for reads and for writes. The partial pages, of which only parts such as lines of a cache may be accessed
+// directly, outlive them.
 template <class A>
 struct AddressSpacePages {
     AddressSpacePages(MappedPagesOwner<A> &owner, ChannelBusMaster &bus, PartialPages &partialPages)

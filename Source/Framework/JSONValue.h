@@ -24,11 +24,13 @@ public:
     class WrongType : public SerializationException {
     public:
         WrongType(Kind requested, Kind held);
-        const Kind requested, held;
+        const Kind requested, held; // requested: True also stands for False, and NonNegativeInteger for any integer
     };
+    // There is no such member or element.
     class OutOfRange : public SerializationException {
         using SerializationException::SerializationException;
     };
+    // The number is too large, or too small, for the integer type.
     class Overflow : public SerializationException {
         using SerializationException::SerializationException;
     };
@@ -78,7 +80,7 @@ public:
     const Object &members() const;
     bool hasKey(const std::string &key) const { return members().contains(key); }
     const JSONValue &get(const std::string &key) const;
-    // Adds a null member when there is none.
+    // Adds a null member when there is none. A null value doesn't become an object by this.
     JSONValue &operator[](const std::string &key);
     // False, with the member unchanged, when there is one.
     bool insert(const std::string &key, JSONValue member);

@@ -17,7 +17,9 @@ namespace {
 
 using Registers = VMSA;
 
-enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHost, OfContextOfEL2, OfSecureEL2, OfEL3, OfRealms, OfTags };
+// Which cores have a register; has() tells. Those up to OfHyp belong to AArch32. OfLongDescriptors are those for translation tables with
+// descriptors of 64 bits.
+enum Presence : std::uint8_t { Banked, OfLongDescriptors, OfHyp, OfEL1, OfEL2, OfHost, OfContextOfEL2, OfSecureEL2, OfEL3, OfRealms, OfTags };
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
 constexpr std::uint32_t first = 0x200; // the trace's number of the first of them; lower ones are for registers of other units
 
@@ -65,10 +67,10 @@ constexpr struct {
     {"AMAIR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32>},
     {"CONTEXTIDR", Banked, false, false, ofBank<&Registers::readContextId>},
     {"CSSELR", Banked, false, false, ofBank<&Registers::readCsselr>},
-    {"TTBR0_64", OfBothFormats, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
-    {"TTBR1_64", OfBothFormats, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
-    {"PAR_64", OfBothFormats, true, false, ofBank<&Registers::getPAR64>},
-    {"TTBCR2", OfBothFormats, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 32>},
+    {"TTBR0_64", OfLongDescriptors, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
+    {"TTBR1_64", OfLongDescriptors, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
+    {"PAR_64", OfLongDescriptors, true, false, ofBank<&Registers::getPAR64>},
+    {"TTBCR2", OfLongDescriptors, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 32>},
     {"HAMAIR0", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 0, ofEL2>},
     {"HAMAIR1", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32, ofEL2>},
     {"HTCR", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
@@ -129,7 +131,7 @@ bool has(const CoreFeatures &features, Presence presence)
         return features.hasEL2;
     case OfRealms:
         return features.hasRealmManagement;
-    case OfBothFormats:
+    case OfLongDescriptors:
         return features.hasEL3 && (features.hasEL2 || features.hasAArch64);
     default:
         return true;
@@ -139,10 +141,11 @@ bool has(const CoreFeatures &features, Presence presence)
 // Whether there is a copy for each security state.
 constexpr bool isBanked(Presence presence)
 {
-    return presence == Banked || presence == OfBothFormats;
+    return presence == Banked || presence == OfLongDescriptors;
 }
 
-// Where there are both security states, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number.
+// Where there are both security states, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number,
+// which is the same on all cores. Registers of EL3 have bank 0, all others of AArch64 bank 1.
 template <class Visit>
 void forEach(const CoreFeatures &features, Visit &&visit)
 {
