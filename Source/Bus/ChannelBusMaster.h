@@ -24,8 +24,8 @@ public:
             return writes;
     }
 
-    // The channel that leads to a LineLender, if there is one at this address. It covers all pages that the route treats alike, and is
-    // found without an access.
+    // The channel that leads to a LineLender, such as a cache that lends its lines for direct access, if there is one at this address. It
+    // covers all pages that the route treats alike, and is found without an access.
     template <class Access> Channel<Access> *findLender(std::uint64_t address, const MemoryAttributes &attributes);
 
     // Sends a request of any length. Since channels may end with a page, a burst goes on in the next page as another request, unless one

@@ -7,7 +7,7 @@ namespace qx {
 // Plain memory on the bus, at "qxbus_s".
 class CommonRAM : public kq::Component {
 public:
-    // The size is rounded down to whole pages; with less than one there is no memory, and the port leads nowhere.
+    // The size is rounded down to whole pages of 4 KiB; with less than one there is no memory, and the port leads nowhere.
     CommonRAM(const std::string &instanceName, kq::SimulationContext *context, std::uint64_t requestedSize);
 
     std::uint64_t getSize() const { return size; }

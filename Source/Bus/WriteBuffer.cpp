@@ -515,7 +515,7 @@ void WriteBuffer::traceAtomic(std::uint64_t address, const AtomicPayload &payloa
                  kq::TraceBytes{stored, size}, spaceOf(attributes));
 }
 
-void WriteBuffer::publishConflictChecks()
+void WriteBuffer::publishTransactionTraces()
 {
     traces.addTraceSource(&conflictsChecked);
     traces.addTraceSource(&conflictsUnchecked);

@@ -33,7 +33,8 @@ public:
     void drain();
     // For an instruction of the core itself: returns when all its stores have arrived, those that others write, too.
     void complete();
-    // Like complete(), and the next store doesn't wait either: other masters are to see it at once.
+    // Like complete(), and the next store doesn't wait either: other masters are to see it at once, as those of release, exclusive and atomic
+    // instructions, and of table walks.
     void passNext();
     void reset();
     // Drops the stores that wait: a checkpoint replaces what they belong to.
@@ -41,8 +42,8 @@ public:
     void serialize(cp::SerializationInterface &serializer);
     // The core enters or leaves a transaction (TME). Only traces depend on it.
     void noteTransaction(bool hasBegun);
-    // Adds the trace sources for transactions, for cores that have these.
-    void publishConflictChecks();
+    // Adds the trace sources that report the beginning and end of transactions (TME), for cores that have these.
+    void publishTransactionTraces();
     void connect(kq::ClockSignal &clock) { kq::connectPorts(clock, timer.findPort("clk_in")); }
 
     // Called when memory refuses a store that has already been completed for the core.
@@ -51,7 +52,8 @@ public:
     std::function<void(std::function<void()> work)> whenFree = [](const std::function<void()> &work) { work(); };
 
 private:
-    static constexpr std::uint32_t pageSize = 0x1000, lineSize = 16;
+    static constexpr std::uint32_t pageSize = 0x1000;
+    static constexpr std::uint32_t lineSize = 16; // traces report stores by such lines
     // Stores wait for at most so many periods of so many ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
 
@@ -84,7 +86,7 @@ private:
     bool isOnItsWay(const PageKey &key) const;
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
     static Tx_Result answer(TransactionRecord &record);
-    class ForCore;
+    class ForCore; // exists while others than the core write its stores
     void writeAll();
     void write(Pages::iterator page);
     void writeStores(std::uint64_t address, Page &page);
@@ -102,9 +104,10 @@ private:
     ChannelBusMaster below;
     kq::ClockTimer timer;
     Pages pages;
-    kq::ThreadLock writtenByOthers;               // taken while others write stores of this core, which can run meanwhile
+    // Taken while others, such as a debugger or the timer, write stores of this core, which can run meanwhile
+    kq::ThreadLock writtenByOthers;
     std::optional<kq::ThreadLock::Holder> holder; // of that lock, for all of them
-    unsigned others = 0;                          // their number
+    unsigned others = 0;                          // how many write at the moment
     kq::ThreadLock writtenToDevice;               // taken while somebody writes stores to devices
     std::list<Pages::node_type> pagesOnTheirWay; // the oldest first
     std::deque<DeviceWrite> deviceWrites;

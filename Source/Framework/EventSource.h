@@ -137,7 +137,7 @@ private:
     const std::uint8_t *writeRecord(const KQEventClass &eventClass, TraceValues values);
     void updateActivation();
 
-    bool isPrinted; // see TracePrinter::wanted(); the same for all sources
+    bool isPrinted; // QV_TRACE_BYPASS makes all sources print their events: see TracePrinter
     bool active;
     ComponentTrace *owner = nullptr;
     std::string name, description;

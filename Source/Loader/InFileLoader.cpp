@@ -1,5 +1,5 @@
-// Loads Wexa "in" files: text with hexadecimal numbers (lowest byte first in memory), addresses after "@", and after "#" the start address
-// or symbols. Files of symbols (".sym") have an address and a name in each line.
+// Loads Wexa "in" files: text with hexadecimal numbers (lowest byte first in memory), byte addresses after "@", and after "#" the start
+// address or symbols. Files of symbols (".sym") have an address and a name in each line.
 
 #include "Loader/InFileLoader.h"
 
@@ -13,7 +13,9 @@
 
 namespace {
 
+// In characters. A longer line is read as several lines.
 constexpr std::size_t longestLine = 1343, longestSymbolLine = 16383;
+// What follows in the line is ignored. A number that crosses this limit is an error.
 constexpr std::size_t mostBytesPerLine = 128;
 
 bool isSpace(char c)
@@ -208,7 +210,7 @@ private:
 
     FileInterface &file;
     const std::string &path;
-    const std::string sectionName;
+    const std::string sectionName; // the file's extension: debuggers see the data and symbols in a section of this name
     LineReader reader;
     ObjectLoaderRawInterface &sink;
     const bool verbose;

@@ -34,6 +34,7 @@ Refusal checkNumber(const ParameterRow &info, std::int64_t value)
     return isInParameterRange(value, info.minimum, info.maximum) ? accepted : outOfRange;
 }
 
+// Checks a value that the component was created with.
 Refusal checkText(const ParameterRow &info, const std::string &text)
 {
     switch (info.type) {
@@ -52,6 +53,7 @@ Refusal checkText(const ParameterRow &info, const std::string &text)
     }
 }
 
+// Checks a value that a debugger wants to set.
 Refusal checkValue(const ParameterRow &info, const OskiParameterValue_t &value)
 {
     if (value.dataType != info.type)

@@ -12,7 +12,7 @@ namespace kq {
 class Component;
 
 // Lets debuggers read and change a component's parameters. Most parameters just show the value that the component was created with. A
-// derived class implements those that can change at run time; its constructor has to end with applyInitValues().
+// derived class implements those that can change at run time (ParameterRow::isRunTime); its constructor has to end with applyInitValues().
 class ComponentRuntimeParameters {
 public:
     // debugPort leads to the component's debug interface. Parameters whose description is "null" aren't listed.
@@ -33,6 +33,7 @@ private:
     Status getParameters(std::uint32_t start, std::uint32_t wanted, std::uint32_t *given, zorvane::OskiParameterInfo_t *infos);
     Status getParameterInfo(const std::string &name, zorvane::OskiParameterInfo_t *info);
     Status getParameterValues(std::uint32_t count, std::uint32_t *given, zorvane::OskiParameterValue_t *values);
+    // Stops at the first value that is refused, and tells why in "error"; the values before it stay set.
     Status setParameters(std::uint32_t count, const zorvane::OskiParameterValue_t *values, zorvane::OskiFactoryErrorMessage_t *error);
 
     // Null if there is no parameter with this number, or it isn't listed.

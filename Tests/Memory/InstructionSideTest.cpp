@@ -39,6 +39,7 @@ struct InstructionSideTest : testing::Test {
         fetch(address);
         context.current().findHolder(address)->recordInstruction(address, hostCode);
     }
+    // The translation that the core would run at the address. Null if it has to translate the instructions again.
     const std::uint8_t *entry(std::uint64_t address) { return context.current().getCodeEntry(address); }
 
     const std::uint8_t hostCode[1] = {};
@@ -47,9 +48,11 @@ struct InstructionSideTest : testing::Test {
     CoreMemoryConfiguration configuration;
     qx::CommonRAM ram{"ram", nullptr, 0x800000};
     qx::TestMaster other{ram.findPort("qxbus_s")};
+    // 1 MB of host memory for translations, which these tests never fill
     std::shared_ptr<BlockAllocator> blocks = std::make_shared<BlockAllocator>([] { return std::size_t{1} << 20; }, [] {});
     VMSA vmsa{"core", features, caches, configuration, nullptr};
     InstructionSide &cache = *vmsa.getInstructionSide();
+    // Translations of A64 code. context.current() has those for the core's present exception level and security state.
     DecodeContext &context = cache.getDecodeContext(InstructionSet::A64);
 };
 
@@ -109,6 +112,7 @@ TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItFor
     EXPECT_EQ(target.code, nullptr);
 }
 
+// A watched page's translations are checked after each write to the page; an unwatched page's only after the core has synchronised its context.
 TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
 {
     translate(code);
@@ -156,7 +160,7 @@ TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
         bool kept;
     } cases[] = {
         {Everything, 0, ~0ull, false},
-        {OutOfSpace, 0, ~0ull, false}, // gives up recently used pages last, but there are no others
+        {OutOfSpace, 0, ~0ull, false}, // host memory is full: recently used pages go last, but there are no others
         {AllMemory, 0, ~0ull, true},   // memory may have changed, but the instructions are the same
         {Breakpoints, code, code + 4, false},
         {Breakpoints, code + 0x400, code + 0x404, true},

@@ -106,6 +106,7 @@ std::vector<std::uint8_t> SampleRecord::encode(std::uint16_t highestCount) const
         packets.add(ContextEL2, *contextEL2, 4);
     packets.add(Pc, payloadOf(pc), 8);
     packets.add(TotalLatency, std::min<std::uint64_t>(latency, highestCount), 2);
+    // The last packet of a record is one of these two.
     if (timestamp)
         packets.add(Timestamp, *timestamp, 8);
     else

@@ -40,7 +40,8 @@ struct SampleRecord {
     std::optional<std::uint64_t> previousTarget;
 
     // Of loads and stores
-    bool isVector = false, isExclusive = false, isOrdered = false, isAtomic = false;
+    bool isVector = false, isExclusive = false, isAtomic = false;
+    bool isOrdered = false; // an acquire or a release
     bool isRegisterInMemory = false; // a guest hypervisor's access to a system register that lies in memory (HCR_EL2.NV2)
     std::optional<std::uint64_t> dataAddress, physicalAddress;
     PhysicalSpace physicalSpace = PhysicalSpace::Secure;

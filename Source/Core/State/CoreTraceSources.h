@@ -14,7 +14,7 @@ namespace kq {
 class ComponentTrace;
 }
 
-// The events that a core reports, in the order in which their sources are declared.
+// The events that a core reports. The table in CoreTraceSources.cpp describes each to trace tools, in an order of its own.
 enum class CoreTrace : std::uint8_t {
     InstStart, InstEnd, InstStraddle, ExceptionStart, ExceptionEnd, ExceptionRaise, CryptoSpec, BraDirFail, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc, CcPassUnc,
     PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
@@ -22,7 +22,8 @@ enum class CoreTrace : std::uint8_t {
     MemoryReads, MemoryWrites, LoadedRegisters, StoredRange, TagStoredRange,
     Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
     BraDir, BraIndir, Waypoint, BranchMispredict, PmuCounterOverflow, PmuSwinc, TtbrWrite, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
-    DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs, FpState, DebugPrintf,
+    DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs, // registers of floating point and vectors
+    FpState, DebugPrintf,
     SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
     Syscall, SysregUpdate32, SysregUpdate64, StartCompile, EndCompile, CompileInst, CompileBlockStart, CompileBlockEnd, CodeCacheMaint,
@@ -116,7 +117,8 @@ public:
     using Report = std::function<void(kq::TraceValues)>;
     std::function<bool(CoreTrace id, const Report &report)> describeRegisters;
 
-    // Called between instructions when a tool begins to listen to counter overflows: without that, the core notices them late.
+    // Called between instructions when a tool begins to listen to counter overflows: the core then ends its turns where a counter may overflow.
+    // Without listeners, it may notice overflows late.
     std::function<void()> onOverflowListeners;
 
     // The registry refers to the sources: this object must outlive its use.

@@ -463,9 +463,9 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
             std::array<std::uint32_t, hiddenWords> words{signatureFor(returnCode)};
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
             memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // with the privileges of the interrupted code
-            eventTrace.stacking(EventTraceM::OfSecureState, false);
+            eventTrace.stacking(EventTraceM::OfHiddenRegisters, false);
             fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, settings.hidesUpwards ? hiddenOrderUpwards : hiddenOrder);
-            eventTrace.stacking(EventTraceM::OfSecureState, true);
+            eventTrace.stacking(EventTraceM::OfHiddenRegisters, true);
         }
         returnCode |= withoutHidden;
         std::fill_n(r + firstHidden, 8, 0);
@@ -836,7 +836,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     }
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > ArchitectureVersion::V6 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
-        return failReturn(noteUsageFault(InvalidPc, securityState, number ? EventTraceM::StatusWithNumber : EventTraceM::StatusWithoutNumber), returnCode);
+        return failReturn(noteUsageFault(InvalidPc, securityState, number ? EventTraceM::ReturnToThreadWithNumber : EventTraceM::ReturnToHandlerWithoutNumber), returnCode);
     const auto popGeneral = [&] {
         for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
             r[frameRegisters[i]] = words[i];

@@ -262,9 +262,9 @@ std::uint32_t CoreStateM::storeFloatingPointContext(std::uint32_t address)
         return None;
     }
     counters->spentOnExceptions(wordsOf(savesAllRegisters()));
-    eventTrace.stacking(EventTraceM::OfContext, false);
+    eventTrace.stacking(EventTraceM::OfVlstm, false);
     const bool isWritten = writeFloatingPointFrame(address, savesAllRegisters());
-    eventTrace.stacking(EventTraceM::OfContext, true);
+    eventTrace.stacking(EventTraceM::OfVlstm, true);
     if (!isWritten)
         return classifyFault({DataAccess, PreciseBus});
     clearFloatingPoint(savesAllRegisters());

@@ -87,7 +87,7 @@ constexpr EnumName signalNames[] = {
     {17, "locknsmpu"}, {18, "locknsvtor"}, {19, "locksvtaircr"}, {20, "etmreset"}, {21, "wicenreq"}, {22, "initpahben"}, {23, "lockpahb"},
     {24, "locktcm"}, {25, "lockdtgu"}, {26, "lockitgu"}, {27, "lockdcaic"},
 };
-constexpr std::uint32_t ofLockup = 0xFFFF; // stands for a lock-up among the numbers of exceptions
+constexpr std::uint32_t ofLockup = 0xFFFF; // stands for a lock-up where trace fields have the number of an exception
 constexpr EnumName comparisons[] = {{0, "InstructionAddress"}, {1, "DataAddress"}, {2, "DataValue"}, {3, "CycleCount"}};
 
 void addChoice(kq::EventSourceBase &source, const char *name, const char *description, std::uint16_t size, std::span<const EnumName> names)

@@ -28,19 +28,29 @@ public:
 
     // --- What happens to an exception, and why
     enum Phase : std::uint8_t { Raised, Escalating = 2, Escalated, Activated = 5, Deactivated };
-    enum Reason : std::uint8_t { Unspecified, NotEnabled = 2, PriorityTooLow, NotInArchitecture, NotReadyForFloatingPoint, StatusWithNumber, StatusWithoutNumber, NotActive = 10, InvalidReturnCode };
-    // Numbers of causes: the bits of CFSR, then those of HFSR and DFSR, and further on those of SFSR
+    // ReturnToThreadWithNumber, ReturnToHandlerWithoutNumber: the IPSR on the stack doesn't fit the mode to which an exception returns.
+    enum Reason : std::uint8_t {
+        Unspecified, NotEnabled = 2, PriorityTooLow, NotInArchitecture, NotReadyForFloatingPoint, ReturnToThreadWithNumber, ReturnToHandlerWithoutNumber,
+        NotActive = 10, InvalidReturnCode,
+    };
+    // A cause is a bit of a fault status register, numbered from the first bit of CFSR on as the registers lie in memory: HFSR follows CFSR,
+    // then DFSR; SFSR is 188 bytes behind CFSR.
     enum Cause : std::uint32_t { OfConfigurableFault = 0, OfHardFault = 32, NoCause = 32, OfDebugEvent = 64, OfSecureFault = 1504 };
     // Exceptions are numbered as in ExceptionStateM.
     void exceptionChanged(Phase phase, std::uint32_t exception, Reason reason = Unspecified, std::uint32_t cause = NoCause);
 
     // --- Registers on the stack
-    enum Frame : std::uint8_t { OfException, OfFloatingPoint, OfContext, OfSecureState };
+    enum Frame : std::uint8_t {
+        OfException,
+        OfFloatingPoint,   // saved late, at the handler's first floating-point instruction
+        OfVlstm,           // floating-point registers that the instruction VLSTM saves
+        OfHiddenRegisters, // those of Secure code that a Non-secure handler mustn't see
+    };
     void stacking(Frame frame, bool ends) { frames.fire(std::uint8_t{ends}, std::uint8_t{frame}); }
     enum ContextChange : std::uint8_t { ContextEnd, NewContext, ContextPreserved };
     void floatingPointChanged(ContextChange change) { contexts.fire(std::uint8_t{change}); }
 
-    // --- Lock-up
+    // --- Lock-up. The source MODE_CHANGE only reports its beginning and end, no other changes of the mode.
     enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, DerivedException = 10 };
     void lockupEntered(LockupCause cause);
     bool reportLockupCycle(); // reports another cycle of the lock-up; false if no trace tool watches

@@ -49,7 +49,7 @@ CoreCaches::CoreCaches(ProcessorMemory &owner, std::uint32_t core,
         vmsa.setWriteBuffer(buffer);
         walker->onUpdate = [&buffer] { buffer.passNext(); };
         if (configuration.hasTransactionalMemory)
-            buffer.publishConflictChecks();
+            buffer.publishTransactionTraces();
     }
     kq::Port &behindMemories = *data;
     if (!caches.memories.empty()) {

@@ -85,8 +85,8 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
         return entry;
     }
     if (context.is64Bit && isRegion) {
-        const bool leaves = isSecure && !area.isNonSecure ? context.spaces.secureLeaves : !context.spaces.nonSecureStays;
-        space = leaves ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
+        const bool toNonSecure = isSecure && !area.isNonSecure ? context.spaces.secureGoesToNonSecure : !context.spaces.nonSecureGoesToSecure;
+        space = toNonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
     }
     auto *entry = new TLBEntry(ipa, area.sizeLog2, ipa, space, request.regime);
     const std::uint8_t permissions = area.isBackground ? std::uint8_t{All} : area.permissions;

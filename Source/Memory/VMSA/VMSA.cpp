@@ -1175,7 +1175,7 @@ void VMSA::setVTTBR(std::uint64_t value)
 void VMSA::setVTCR(std::uint64_t value)
 {
     std::uint64_t &vtcr = translator.stage2.context.vtcr;
-    const bool stayed = translator.stage2.context.spaces.nonSecureStays;
+    const bool wentToSecure = translator.stage2.context.spaces.nonSecureGoesToSecure;
     lateRegisters.write(Stage2, [&] {
         vtcr = write(vtcr, value, configuration.vtcrEl2);
         if (features.isVersion8R)
@@ -1183,7 +1183,7 @@ void VMSA::setVTCR(std::uint64_t value)
     });
     if (features.isVersion8R)
         chooseTranslation();
-    if (translator.stage2.context.spaces.nonSecureStays != stayed)
+    if (translator.stage2.context.spaces.nonSecureGoesToSecure != wentToSecure)
         protectionChanged(); // accesses to regions go to another address space
 }
 

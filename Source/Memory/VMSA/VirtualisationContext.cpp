@@ -43,8 +43,8 @@ int startLevel(const WalkRangeParameters &range, std::uint64_t control, const Co
 
 void GuestSpaces::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.field("secure_guests_leave", &secureLeaves);
-    serializer.field("non_secure_guests_stay", &nonSecureStays);
+    serializer.field("secure_guests_leave", &secureGoesToNonSecure);
+    serializer.field("non_secure_guests_stay", &nonSecureGoesToSecure);
     serializer.field("spaces_agree", &mustAgree);
 }
 

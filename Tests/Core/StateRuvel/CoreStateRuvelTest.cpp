@@ -1,5 +1,5 @@
-// Tests the state of cores with exception levels: reset, exceptions and returns, interrupts, traps of floating point, and waiting for
-// interrupts and events. No instructions are executed.
+// Tests CoreStateRuvel, the state of cores with exception levels: reset, exceptions and returns, interrupts, traps of floating point, and
+// waiting for interrupts and events. No instructions are executed.
 
 #include "Core/StateRuvel/CoreAR.h"
 
@@ -227,6 +227,8 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
     }
 }
 
+// In AArch32, S0 to S3 are the quarters of V0; in AArch64, each S register is the lowest quarter of a V register of its own. Callers can
+// ask for either, whatever state the core is in.
 TEST(CoreStateRuvel, FloatingPointRegistersLieAsTheExecutionStateHasThem)
 {
     using enum CoreStateRuvel::RegisterLayout;
@@ -250,7 +252,7 @@ TEST(CoreStateRuvel, WaitsOnlyWhileThereIsNothingToDo)
     CoreStateRuvel &state = core.state;
     state.writeSctlr(untrapped, 1);
     core.enter(el0t | masked);
-    state.clearEventRegister(); // the exception return in "enter" has set it
+    state.clearEventRegister(); // the exception return in "enter" has set the event register
 
     state.inputs.drive(CoreSignal::Irq, true);
     EXPECT_EQ(state.executeWFI(), Complete) << "an interrupt ends the wait even while it is masked";

@@ -11,14 +11,16 @@
 
 // While HCR_EL2.NV2 is set, a hypervisor that runs as a guest at EL1 finds registers in memory: its own, and those of its guest. So
 // accesses needn't trap; the hypervisor below reads and writes that memory when it needs to.
+//
+// SpecialRegisters.cpp does the same for SP_EL1 and for the ELRs and SPSRs.
 namespace registerTable {
 
 namespace {
 
 using Timer = TimerAccessControls;
 
-
-// The guest hypervisor's own registers, by their offset from VNCR_EL2. Registers with a number follow each other every 8 bytes.
+// The guest hypervisor's own registers, and those of EL1 that are in memory whatever HCR_EL2.NV1 is, by their offset from VNCR_EL2. Registers
+// with a number follow each other every 8 bytes.
 constexpr struct {
     SysRegEncoding first;
     std::uint32_t offset;
@@ -118,7 +120,7 @@ AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint
 {
     std::uint64_t page = core.vncr;
     if (core.unpredictablePolicy)
-        core.unpredictablePolicy->acceptsUpperBits(page); // may extend the address; if it refuses one, the translation fails
+        core.unpredictablePolicy->acceptsUpperBits(page); // may correct an address that isn't sign-extended; otherwise its translation fails
     const std::uint64_t address = page + offset;
     const bool succeeds = core.memory->accessRegister(address, value, isRead);
     core.reportAccess(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores,
@@ -161,8 +163,10 @@ private:
     const std::uint32_t offset;
 };
 
-// A register, or its replacement for a guest hypervisor. The rules of EL2's registers refuse EL1, so the replacement has rules of its own.
-// For other registers, the usual rules hold for both, and those that models add come last.
+// A register, or its replacement for a guest hypervisor.
+//
+// Access rules: those of EL2's registers refuse EL1, so the replacement of such a register has rules of its own. For other registers, the
+// register's rules hold for the replacement, too; then come the rules that models have added to this object with addAccessRule().
 class NestedRegister final : public RuvelSystemRegister {
 public:
     NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,

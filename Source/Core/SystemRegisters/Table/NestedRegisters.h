@@ -14,7 +14,8 @@ namespace registerTable {
 AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t *value);
 AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t value);
 
-// Lets a guest hypervisor find a register of the core in memory instead, at an offset from VNCR_EL2.
+// Lets a guest hypervisor find a register that a plug-in has added in memory instead, at an offset from VNCR_EL2. The condition says for
+// which values of HCR_EL2.NV1.
 void defineNestedRegister(SysCoproc &registers, CoreStateRuvel &state, std::uint32_t key, std::uint32_t offset, CoreStateRuvel::NestedCondition condition);
 
 }
