@@ -10,6 +10,8 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -459,6 +461,24 @@ TEST(MProfileFloatingPoint, ToolsSeeRegistersSaved)
     ASSERT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
     EXPECT_TRUE(loaded.contains(firstRegister));
     EXPECT_TRUE(stored.contains(firstRegister));
+}
+
+TEST(MProfileFloatingPoint, ToolsSeeLongListsStoredInBlocks)
+{
+    FloatingPointProgram program;
+    program.expectFault(usageFault, 3);
+    program.mov(0, variable);
+    program.code({0xEC80, 0x0A0A, 0xEC80, 0x0B0A}); // vstm r0, {s0-s9}; vstm r0, {d0-d4}
+    program.code({0x3001, 0xEC80, 0x0A0A});         // adds r0, #1; vstm r0, {s0-s9}, which fails as a whole
+    host::Machine machine(version8, {});
+    program.loadInto(machine);
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> seen;
+    const host::TraceListener stores(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_STORES"), [&](const host::TraceEvent &event) {
+        if (const std::uint64_t address = event.number("VADDR"); address >= variable && address < variable + 64)
+            seen.emplace_back(address - variable, event.number("SIZE"));
+    });
+    ASSERT_EQ(MProfileProgram::outcome(machine.run(1000)), "1");
+    EXPECT_EQ(seen, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{0, 32}, {32, 8}, {0, 32}, {32, 8}, {1, 40}}));
 }
 
 // Software can keep the flags of floating-point exceptions from the platform, which may interrupt it for them.

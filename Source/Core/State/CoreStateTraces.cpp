@@ -215,6 +215,12 @@ void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::ui
 {
     const bool isStore = access & IsStore;
     const std::uint32_t size = access & 0xFF, elementSize = access >> 8 & 0x7F;
+    // Cores of the M profile write a long list of floating-point registers in blocks. A list that fails is reported once.
+    constexpr std::uint32_t blockSize = 32;
+    if (features.profile == CoreFeatures::MProfile && isStore && access & IsOfVector && size > blockSize && response != AccessAborted) {
+        traceAccess(address, access - (size - blockSize), response, data);
+        return traceAccess(address + blockSize, access - blockSize, response, static_cast<const std::byte *>(data) + blockSize);
+    }
     if ((access & AnyAtomicAccess) != IsExclusive)
         address = memory->getMemoryAccess().withoutIgnoredBits(address, elementSize);
     std::uint8_t bytes[255];
