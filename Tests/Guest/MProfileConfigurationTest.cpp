@@ -525,6 +525,7 @@ TEST(MProfileConfiguration, TakesWhatMakesNoDifference)
 TEST(MProfileConfiguration, ShowsInItsRegisters)
 {
     constexpr std::uint32_t auxiliaryControl = 0x008, debugFeatures = 0xD48, auxiliaryFeatures = 0xD4C, memoryModel = 0xD50, floatingPoint = 0xF40, vectors = 0xF44;
+    constexpr std::uint32_t tracePorts = 0x0E00u - 0xE000;
     constexpr const char *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *pelko = "QOR_Pravo-Pelko";
     const struct {
         const char *model;
@@ -543,6 +544,7 @@ TEST(MProfileConfiguration, ShowsInItsRegisters)
         {"QOR_Pravo-Ovrat", {}, memoryModel, 0x00110030},
         {plovo, {{"FPU", "0"}}, floatingPoint, 0},
         {plovo, {{"FPU", "0"}}, vectors, 0x00000111},
+        {"QOR_Sarnv8M", {{"baseline", "0"}, {"number_of_itm_stimulus_ports", "8"}}, tracePorts, 0xFF},
     };
     for (const auto &[model, settings, offset, value] : cases) {
         host::Machine machine(model, settings);

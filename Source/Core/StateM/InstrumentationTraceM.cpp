@@ -75,10 +75,11 @@ void InstrumentationTraceM::writePrivilegedPorts(std::uint64_t value)
 void InstrumentationTraceM::enablePorts(std::uint64_t value, const Access &access)
 {
     constexpr std::uint32_t groupsOfWord = 4, portsOfGroup = 8;
+    const std::uint32_t groups = core.debug->getConfiguration().instrumentationPorts / portsOfGroup;
     std::uint32_t kept = 0;
-    for (std::uint32_t group = 0; group < groupsOfWord && !access.isPrivileged; ++group)
-        if (privilegedPorts >> (access.index * groupsOfWord + group) & 1)
-            kept |= 0xFFu << group * portsOfGroup;
+    for (std::uint32_t place = 0; place < groupsOfWord; ++place)
+        if (const std::uint32_t group = access.index * groupsOfWord + place; group >= groups || (!access.isPrivileged && privilegedPorts >> group & 1))
+            kept |= 0xFFu << place * portsOfGroup;
     std::uint32_t &ports = enabledPorts[access.index];
     ports = (ports & kept) | (static_cast<std::uint32_t>(value) & ~kept);
 }
