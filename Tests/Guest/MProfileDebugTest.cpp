@@ -467,3 +467,39 @@ TEST(MProfileDebug, ComparesWithPairsThatFit)
         EXPECT_EQ(program.run("QOR_Pravo-Pelko"), matches) << match << " " << size << " " << next << " " << nextSize;
     }
 }
+
+TEST(MProfileDebug, MatchesCyclesThatAreStillToCome)
+{
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t second; // what the second comparator waits for
+        const char *matches;
+    } cases[] = {
+        {"QOR_Sarnv8M", {{"baseline", "0"}, {"DWT_FUNCTION1.ID", "11"}}, 900, "3"},
+        {"QOR_Sarnv8M", {{"baseline", "0"}, {"DWT_FUNCTION1.ID", "11"}}, 100, "1"},
+        {"QOR_Pravo-Pelko", {}, 900, "1"}, // only the first one can compare cycles
+    };
+    for (const auto &[model, settings, second, matches] : cases) {
+        MProfileProgram program;
+        const auto wait = [&] {
+            program.mov(4, 100);
+            program.code({0x3C01, 0xD1FD}); // subs r4, #1; bne
+        };
+        program.write(monitorControl, traceEnable);
+        program.write(watchpoints + 0xFB0, 0xC5ACCE55);
+        program.write(watchpoints, 1);
+        wait();
+        for (const auto &[comparator, cycles] : {std::pair(0x30u, second), {0x20u, 1000u}}) {
+            program.write(watchpoints + comparator, cycles);
+            program.write(watchpoints + comparator + 8, 1);
+        }
+        for (int i = 0; i < 5; ++i)
+            wait();
+        program.read(0, watchpoints + 0x28);
+        program.read(1, watchpoints + 0x38);
+        program.code({0x01C0, 0x0FC0, 0x01C9, 0x0FC9, 0x0049, 0x4308}); // bit 24 of each: lsls r0, #7; lsrs r0, #31; the same with r1; lsls r1, #1; orrs r0, r1
+        program.exit(0);
+        EXPECT_EQ(program.run(model, settings), matches) << model << second;
+    }
+}

@@ -712,6 +712,7 @@ void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
 
 void DebugUnitM::writeWatchValue(std::uint64_t value, const Access &access)
 {
+    core.counters->compareCycles();
     watches[access.index].value = static_cast<std::uint32_t>(value);
     watchesChanged();
 }
@@ -744,6 +745,7 @@ void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
     const std::uint32_t writable = !core.features.isV8MProfile() ? access.index == 0 ? 0x010FFDAF : 0x010FFD2F
                                                                  : (core.isMainline() ? 0xC3F : 0xC17) | (access.isDebugger ? +matched : 0);
     Watch &watch = watches[access.index];
+    core.counters->compareCycles();
     watch.function = (watch.function & ~writable) | (value & writable);
     watchesChanged();
 }
@@ -751,7 +753,7 @@ void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
 // Whether a comparator compares the cycle count. Before version 8, only the first one can.
 bool DebugUnitM::waitsForCycles(const Watch &watch) const
 {
-    return core.features.isV8MProfile() ? (watch.function & 15) == CycleCount : &watch == watches.data() && watch.function & oldCycleCount && watch.function & 15;
+    return core.features.isV8MProfile() ? (watch.function & 15) == CycleCount && isUsable(watch) : &watch == watches.data() && watch.function & oldCycleCount && watch.function & 15;
 }
 
 std::uint32_t DebugUnitM::cyclesToMatch(std::uint32_t from) const

@@ -64,7 +64,7 @@ void WatchCountersM::warnOfConflict(bool areOfMonitors)
 std::uint64_t WatchCountersM::readCycles()
 {
     warnOfConflict(false);
-    return static_cast<std::uint32_t>((isCounting ? now() : 0) + offset);
+    return countedCycles();
 }
 
 void WatchCountersM::writeCycles(std::uint64_t value)
@@ -88,12 +88,17 @@ void WatchCountersM::updateComparators()
     core.scheduler->endTurnWhenHostHasWaited(clock.timeUntil(time + distance), Turn::ByPeripheral);
 }
 
+void WatchCountersM::compareCycles()
+{
+    const std::uint32_t cycles = countedCycles();
+    core.debug->cyclesPassed(std::exchange(lastLook, cycles), cycles);
+}
+
 void WatchCountersM::onClock()
 {
     if (!isCounting)
         return;
-    const auto cycles = static_cast<std::uint32_t>(now() + offset);
-    core.debug->cyclesPassed(std::exchange(lastLook, cycles), cycles);
+    compareCycles();
     updateComparators();
 }
 

@@ -21,6 +21,9 @@ public:
 
     // The core's security state has changed, or who may observe it.
     void updateCounting();
+    // Reports the comparators whose value the cycle count has reached since the last call. To be called before a comparator changes, so that
+    // its new value is only compared with cycles still to come.
+    void compareCycles();
     // A comparator that compares the cycle count has changed.
     void updateComparators();
     void spentOnExceptions(std::uint64_t cycles) { count(Exceptions, cycles); }
@@ -43,6 +46,7 @@ private:
     static constexpr std::uint32_t perCount = 8; // units of `profile` for each count
 
     std::uint64_t now();
+    std::uint32_t countedCycles() { return static_cast<std::uint32_t>((isCounting ? now() : 0) + offset); }
     bool counts(Profile counter) const;
     void count(Profile counter, std::uint64_t amount);
     void advanceProfile();
