@@ -75,4 +75,6 @@ TEST_F(SecurityAttributionUnitTest, AsksOnceForEachRegion)
     EXPECT_EQ(unit.edgeBehind(0x2000), 0x3000u);
     unit.forgetPlatform();
     EXPECT_EQ(unit.attributionOf(0x1004, true).kind, Unit::SecureByPlatform);
+    answer(0x3000, 0x3000, 0x8FFF, 0); // the platform leaves this to software
+    EXPECT_EQ(unit.edgeBehind(0x3000), 0x9000u);
 }

@@ -26,8 +26,8 @@ PlatformAttribution::Region PlatformAttribution::ask(std::uint32_t address)
     record.count = std::size(answer);
     const bool isAnswered = master.channels<qx::AccessRead>().acquire(block, record, {}).result == qx::Tx_Result::Ok;
     const auto &[first, last, flags, unused] = answer;
-    if (!isAnswered || !(flags & isRegion) || first > address || last < address || last > 0xFFFFFFFF)
+    if (!isAnswered || first > address || last < address || last > 0xFFFFFFFF)
         return {block, block + blockSize - 1};
-    const Kind kind = flags & exempt ? Exempt : flags & nonSecure ? NonSecure : flags & callable ? NonSecureCallable : Secure;
+    const Kind kind = !(flags & isRegion) ? Unknown : flags & exempt ? Exempt : flags & nonSecure ? NonSecure : flags & callable ? NonSecureCallable : Secure;
     return {static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(last), kind, static_cast<std::uint32_t>(flags & 0xFF)};
 }
