@@ -247,6 +247,47 @@ TEST(MProfileRegisters, AreTheSameBehindACheckpoint)
     }
 }
 
+// Only the page of the system control space is there a second time, and only for software.
+TEST(MProfileRegisters, OfTheOtherStateAreInOnePage)
+{
+    constexpr std::uint32_t toOther = 0x20000, vectorTable = space + 0xD08, traceEnable = 1 << 24, portAddress = 0x04, portData = 0x0C;
+    MProfileProgram program;
+    program.write(space + 0xDFC, traceEnable);
+    program.write(vectorTable + toOther, 0x1000);
+    program.read(0, watchpoints + toOther);
+    program.read(1, vectorTable + toOther);
+    program.code({0x0E00, 0x0A09, 0x1840}); // lsrs r0, #24; lsrs r1, #8; adds r0, r1
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "16");
+    qx::TestMaster debugger(machine.getModel().findPort("dap_s"));
+    for (const auto &[address, value] : {std::pair(vectorTable + toOther, 0u), {space + 0xD00, 0x411FD210u}}) {
+        debugger.write32(portAddress, address);
+        EXPECT_EQ(debugger.read32(portData), value);
+    }
+}
+
+// Unprivileged code that may trigger interrupts can also read the register for that, which is always 0.
+TEST(MProfileRegisters, ThatTriggerInterruptsCanBeRead)
+{
+    constexpr std::uint32_t trigger = space + 0xF00, forAll = 1 << 1;
+    for (const auto &[permission, outcome] : {std::pair(forAll, "5"), {0u, "1"}}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 1);
+            program.exit(0);
+        });
+        program.write(configuration, permission);
+        program.mov(0, 1);
+        program.msr(20, 0); // without privileges
+        program.read(5, trigger);
+        program.code({0x3505}); // adds r5, #5
+        program.exit(5);
+        EXPECT_EQ(program.run("QOR_Pravo-Ovrat"), outcome);
+    }
+}
+
 TEST(MProfileRegisters, OfWatchpointsNeedTraceEnabled)
 {
     constexpr std::uint32_t monitorControl = space + 0xDFC, traceEnable = 1 << 24, comparator = watchpoints + 0x20;

@@ -122,11 +122,12 @@ bool SystemControlSpace::refusesWrite(std::uint32_t offset, msecurity::State sta
     return locks >> MProfileSettings::CoupledMemories & 1 || isHidden;
 }
 
-bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &state) const
+bool SystemControlSpace::enterView(std::uint32_t &offset, Source source, msecurity::State &state) const
 {
-    if (!core.features.hasSecurityExtension || offset < toNonSecureView || offset >= 2 * toNonSecureView)
+    constexpr std::uint32_t pageMask = ~0xFFFu, controlPage = 0xE000;
+    if (!core.features.hasSecurityExtension || (offset & pageMask) != controlPage + toNonSecureView)
         return true;
-    const bool isAllowed = state == Secure;
+    const bool isAllowed = state == Secure && source != Source::OutsideDebugger;
     offset -= toNonSecureView;
     state = NonSecure;
     return isAllowed;
@@ -143,11 +144,12 @@ void SystemControlSpace::apply(const CoreStateM::DelayedUpdate &update)
     core.updatePendingException();
 }
 
-// Unprivileged code may access the instrumentation trace, too.
-bool SystemControlSpace::isOfInstrumentation(std::uint32_t offset) const
+// Unprivileged code may access the instrumentation trace, and trigger interrupts if privileged code lets it.
+bool SystemControlSpace::isOpenToAll(std::uint32_t offset, msecurity::State state) const
 {
     constexpr std::uint32_t pageSize = 0x1000;
-    return core.isMainline() && offset < pageSize;
+    const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
+    return mayTrigger || (core.isMainline() && offset < pageSize);
 }
 
 bool SystemControlSpace::isSwitchedOff(std::uint32_t offset, Source source) const
@@ -159,11 +161,10 @@ bool SystemControlSpace::isSwitchedOff(std::uint32_t offset, Source source) cons
 bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state)
 {
     value = 0;
-    if (source == Source::Unprivileged && !isOfInstrumentation(offset))
+    const bool isThere = enterView(offset, source, state);
+    if (source == Source::Unprivileged && !isOpenToAll(offset, state))
         return false;
-    if (!enterView(offset, state))
-        return true;
-    if (isSwitchedOff(offset, source))
+    if (!isThere || isSwitchedOff(offset, source))
         return true;
     const bool isSoftware = source <= Source::Unprivileged;
     if (isSoftware && isOfDebuggers(offset)) {
@@ -183,11 +184,10 @@ bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::ui
 
 bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state)
 {
-    const bool isThere = enterView(offset, state);
-    const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
+    const bool isThere = enterView(offset, source, state);
     const bool isSoftware = source <= Source::Unprivileged;
     const auto refuse = [&](RegisterTraceM::Answer answer) { core.registerTrace->refused(offset, value, state, answer); };
-    if (source == Source::Unprivileged && !mayTrigger && !isOfInstrumentation(offset))
+    if (source == Source::Unprivileged && !isOpenToAll(offset, state))
         return refuse(RegisterTraceM::Unprivileged), false;
     if (source != Source::Debugger && refusesWrite(offset, state))
         return refuse(RegisterTraceM::NotAllowed), false;
@@ -220,7 +220,7 @@ template <class Use>
 void SystemControlSpace::inRegion(std::uint32_t offset, std::uint32_t region, const Use &use)
 {
     msecurity::State state = Secure;
-    enterView(offset, state);
+    enterView(offset, Source::Debugger, state);
     const std::uint32_t selection = offset > attributedRegion ? attributedRegion : protectedRegion;
     const Access access = accessOf(Source::Debugger, state);
     std::uint64_t selected = 0;

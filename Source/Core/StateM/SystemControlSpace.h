@@ -18,7 +18,7 @@ class SerializationInterface;
 
 // The registers of an M-profile core in memory, from 0xE0000000 on: interrupts, exceptions, the system tick timer, memory protection, and
 // the cycle counter. Other addresses of that megabyte read as zero. Each security state accesses its own registers. Secure software also
-// finds the Non-secure ones, from 0xE0020000 on.
+// finds the Non-secure ones of the page at 0xE000E000, from 0xE002E000 on.
 class SystemControlSpace {
 public:
     static constexpr std::uint32_t base = 0xE0000000, size = 0x100000;
@@ -63,7 +63,7 @@ private:
     static std::vector<qx::FrameGroup<SystemControlSpace>> registers();
 
     static Access accessOf(Source source, msecurity::State state);
-    bool isOfInstrumentation(std::uint32_t offset) const;
+    bool isOpenToAll(std::uint32_t offset, msecurity::State state) const;
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
     bool refusesWrite(std::uint32_t offset, msecurity::State state) const;
     bool isOfDebuggers(std::uint32_t offset) const;
@@ -79,7 +79,7 @@ private:
     void inRegion(std::uint32_t offset, std::uint32_t region, const Use &use);
     // Finds the register and security state that an access is for, as Secure software also sees the Non-secure registers. False if that is
     // hidden.
-    bool enterView(std::uint32_t &offset, msecurity::State &state) const;
+    bool enterView(std::uint32_t &offset, Source source, msecurity::State &state) const;
 
     static msecurity::State stateOf(const Access &access) { return static_cast<msecurity::State>(access.security); }
     bool seesFaults(const Access &access) const; // whether BusFault and HardFault are visible
