@@ -61,6 +61,37 @@ TEST(MProfileRegisters, TraceToolsSeeAccesses)
     EXPECT_EQ(busAddress, configuration);
 }
 
+// Accesses that don't reach a register have its name, too, if there is one.
+TEST(MProfileRegisters, TraceToolsSeeAccessesThatAreRefused)
+{
+    constexpr std::uint32_t otherCode = 0x10000, unknown = space + 0x20, setEnable = space + 0x100, attributed = space + 0xDDC, comparator = watchpoints + 0x20;
+    MProfileProgram program;
+    program.write(attributed, otherCode); // of the Non-secure state
+    program.write(attributed + 4, otherCode + 0xFE1);
+    program.write(space + 0xDD0, 1);
+    program.read(0, comparator); // while trace is off
+    program.mov(6, otherCode);
+    program.code({0x47B4}); // blxns r6
+    program.at(otherCode);
+    program.read(0, space + 0x20D08);
+    program.write(unknown, 1);
+    program.mov(0, 1);
+    program.msr(20, 0); // without privileges
+    program.write(setEnable, 1);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> seen;
+    const auto note = [&seen](const host::TraceEvent &event) {
+        if (event.number("REG_NAME") % 4 == 0)
+            seen.push_back(event.number("REG_NAME"));
+    };
+    const host::TraceListener reads(*registry.FindTraceSource("SYSREG_READ"), note), writes(*registry.FindTraceSource("SYSREG_WRITE"), note);
+    machine.run(1000);
+    ASSERT_GE(seen.size(), 3u);
+    EXPECT_EQ(std::vector(seen.begin() + 3, seen.end()), (std::vector<std::uint64_t>{0x1020, 0x2ED08, 0xE100}));
+}
+
 // An exception changes registers that no instruction names.
 TEST(MProfileRegisters, TraceToolsSeeChanges)
 {

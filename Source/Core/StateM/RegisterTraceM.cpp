@@ -88,7 +88,7 @@ void RegisterTraceM::registerTraceSources(kq::ComponentTrace &registry)
 
 void RegisterTraceM::addName(std::uint32_t id, std::string name, bool isWatched)
 {
-    const char *const text = names.emplace_back(std::move(name)).c_str();
+    const char *const text = names.emplace(id, std::move(name)).first->second.c_str();
     for (kq::EventSourceBase *const source : {&reads, &writes, (*core.traces)[CoreTrace::SysregUpdate32]})
         source->addFieldEnumValue(0, id, text);
     if (isWatched)
@@ -139,11 +139,28 @@ void RegisterTraceM::onAccess(const qx::FrameEvent &event)
         reads.fire(id, event.value);
 }
 
+std::optional<std::uint32_t> RegisterTraceM::registerAt(std::uint32_t offset, std::uint8_t security) const
+{
+    const std::uint32_t own = offset & ~3u, ofNonSecureState = own + toNonSecureView;
+    if (security == msecurity::NonSecure && names.contains(ofNonSecureState))
+        return ofNonSecureState;
+    return names.contains(own) ? std::optional(own) : std::nullopt;
+}
+
 void RegisterTraceM::refused(std::uint32_t offset, std::uint32_t value, std::uint8_t security, Answer answer)
 {
-    const std::uint32_t id = (offset & ~3u) + (security == msecurity::NonSecure ? toNonSecureView : 0);
-    if (writes.isActive())
-        writes.fire(id, value, valueOf(id), answer);
+    if (!isWriteTraced)
+        return;
+    if (const auto id = registerAt(offset, security))
+        writes.fire(*id, value, valueOf(*id), answer);
+}
+
+void RegisterTraceM::hidden(std::uint32_t offset, std::uint8_t security)
+{
+    if (!isReadTraced)
+        return;
+    if (const auto id = registerAt(offset, security))
+        reads.fire(*id, 0);
 }
 
 void RegisterTraceM::busAccessed(bool isWrite, std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes, bool isDone)

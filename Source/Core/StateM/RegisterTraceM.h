@@ -4,7 +4,8 @@
 #include "Framework/EventSource.h"
 
 #include <cstdint>
-#include <deque>
+#include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -34,8 +35,9 @@ public:
     // --- Registers in memory. Those of the Non-secure state follow those of the Secure one.
     void onAccess(const qx::FrameEvent &event) override;
     bool comparesValues() const override { return isWriteTraced; }
-    // A write that was refused before it reached the register
+    // A write that was refused before it reached the register, and a read that found zero instead of the register
     void refused(std::uint32_t offset, std::uint32_t value, std::uint8_t security, Answer answer);
+    void hidden(std::uint32_t offset, std::uint8_t security);
     void busAccessed(bool isWrite, std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes, bool isDone);
 
     // --- Registers that MRS, MSR and CPS name. Bit 7 marks a Non-secure one.
@@ -57,12 +59,14 @@ private:
         std::uint32_t id, value;
     };
     std::uint32_t valueOf(std::uint32_t id) const;
+    // The register that a security state has at an offset; none if there is no register
+    std::optional<std::uint32_t> registerAt(std::uint32_t offset, std::uint8_t security) const;
     void addName(std::uint32_t id, std::string name, bool isWatched);
 
     CoreStateM &core;
     kq::EventSourceBase reads, writes, busReads, busWrites;
     std::uint8_t isWriteTraced = 0;
-    std::deque<std::string> names; // the sources refer to them
+    std::map<std::uint32_t, std::string> names; // the sources refer to them
     std::vector<Known> watched;
     std::uint32_t floatingPointUse = 0; // CONTROL's floating-point bits at the last call
 };

@@ -165,12 +165,12 @@ bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::ui
     if (source == Source::Unprivileged && !isOpenToAll(offset, state))
         return false;
     if (!isThere || isSwitchedOff(offset, source))
-        return true;
+        return core.registerTrace->hidden(offset, state), true;
     const bool isSoftware = source <= Source::Unprivileged;
     if (isSoftware && isOfDebuggers(offset)) {
         warn(core, UnpredictableWarning::DebugRegisterRead, offset);
         if (core.settings.hidesDebugRegisters)
-            return true;
+            return core.registerTrace->hidden(offset, state), true;
     }
     std::uint64_t answer = 0;
     frame.read(offset, bytes, answer, accessOf(source, state));
@@ -192,7 +192,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     if (source != Source::Debugger && refusesWrite(offset, state))
         return refuse(RegisterTraceM::NotAllowed), false;
     if (!isThere)
-        return true;
+        return refuse(RegisterTraceM::Ignored), true;
     const bool isForPrivileged = source == Source::Unprivileged && ((offset & ~3u) == privilegedPorts || (offset & ~3u) == instrumentationControl);
     const bool waitsForHalt = source == Source::OutsideDebugger && core.settings.changesHaltedOnly && !core.debug->isHalted() && !isForHalting(offset);
     if (isForPrivileged || waitsForHalt || (source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)) || isSwitchedOff(offset, source))
@@ -200,7 +200,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     if (isSoftware && isOfDebuggers(offset)) {
         warn(core, UnpredictableWarning::DebugRegisterWrite, offset, value);
         if (core.settings.hidesDebugRegisters)
-            return true;
+            return refuse(RegisterTraceM::Ignored), true;
     }
     if (bytes == sizeof value)
         warnOfWrite(offset, value, accessOf(source, state));
