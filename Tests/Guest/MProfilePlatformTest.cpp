@@ -426,7 +426,12 @@ TEST(MProfilePlatform, HasOtherUnitsOnThePrivateBus)
     host::Machine machine("QOR_Pravo-Plovo", {});
     kq::connectPorts(machine.getModel().findPort("qx_ppbus_m"), unit.findPort("qxbus_s"));
     program.loadInto(machine);
+    unsigned traced = 0;
+    const auto count = [&](const host::TraceEvent &event) { traced += event.number("PADDR") == outside; };
+    auto &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener reads(*registry.FindTraceSource("PPB_READ_ACCESS"), count), writes(*registry.FindTraceSource("PPB_WRITE_ACCESS"), count);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x44));
+    EXPECT_EQ(traced, 2u);
 }
 
 TEST(MProfilePlatform, RecordsWhatItReports)

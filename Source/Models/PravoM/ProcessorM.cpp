@@ -508,9 +508,12 @@ qx::Tx_Result ProcessorM::access(const Transaction &transaction, Source source)
             return qx::Tx_Result::Ok;
         }
     }
-    if (source != Source::Unprivileged)
-        if (const auto result = accessOutside<Access>(offset, record, transaction.attributes))
+    if (source != Source::Unprivileged) {
+        if (const auto result = accessOutside<Access>(offset, record, transaction.attributes)) {
+            core->registerTrace->busAccessed(isWrite, offset, record, transaction.attributes, *result == qx::Tx_Result::Ok);
             return *result;
+        }
+    }
 
     const auto bytes = static_cast<std::uint32_t>(record.beatSize());
     std::uint32_t value = 0;
