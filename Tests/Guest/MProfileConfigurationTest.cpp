@@ -535,6 +535,8 @@ TEST(MProfileConfiguration, ShowsInItsRegisters)
         {plovo, {}, auxiliaryControl, 0x08039CDC},
         {lobrin, {}, auxiliaryControl, 0xE8F8FC5E},
         {"QOR_Sarnv8M", {{"baseline", "0"}}, auxiliaryControl, 0x20000E05},
+        {"QOR_Pravo-Odmar", {}, auxiliaryControl, 0},
+        {"QOR_Prusk", {}, auxiliaryControl, 5},
         {pelko, {}, debugFeatures, 0x00200000},
         {pelko, {{"DBGLVL", "0"}}, debugFeatures, 0},
         {"QOR_Pravo-Orvik", {}, debugFeatures, 0x00100000},

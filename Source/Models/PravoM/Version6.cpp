@@ -32,7 +32,6 @@ MProfileDescription odmar(const kq::ParameterMap &parameters)
     core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     core.features.hasUnprivileged = false;
     core.settings.fetchesVectors = false;
-    core.features.auxiliaryControlMask = 5;
     core.features.peripheralId = 0xBB000;
     core.debug.hasHalting = parameters.getBool("DBG");
     if (core.debug.hasHalting) {
@@ -47,6 +46,7 @@ MProfileDescription configurable(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = odmar(parameters);
     core.settings.securityFeatures = securityFeatures;
+    core.features.auxiliaryControlMask = securityFeatures ? 5 : 0;
     core.settings.fetchesVectors = securityFeatures;
     core.ports.insert(core.ports.end(), {protectionSwitch, inputOutputPorts});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
