@@ -525,7 +525,7 @@ TEST(MProfileConfiguration, TakesWhatMakesNoDifference)
 TEST(MProfileConfiguration, ShowsInItsRegisters)
 {
     constexpr std::uint32_t auxiliaryControl = 0x008, debugFeatures = 0xD48, auxiliaryFeatures = 0xD4C, memoryModel = 0xD50, floatingPoint = 0xF40, vectors = 0xF44;
-    constexpr std::uint32_t tracePorts = 0x0E00u - 0xE000;
+    constexpr std::uint32_t tracePorts = 0x0E00u - 0xE000, peripheralId = 0xFE4;
     constexpr const char *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *pelko = "QOR_Pravo-Pelko";
     const struct {
         const char *model;
@@ -537,6 +537,8 @@ TEST(MProfileConfiguration, ShowsInItsRegisters)
         {"QOR_Sarnv8M", {{"baseline", "0"}}, auxiliaryControl, 0x20000E05},
         {"QOR_Pravo-Odmar", {}, auxiliaryControl, 0},
         {"QOR_Prusk", {}, auxiliaryControl, 5},
+        {"QOR_Sarnv8M", {{"baseline", "0"}}, peripheralId, 0xB0},
+        {lobrin, {}, peripheralId, 0xBD},
         {pelko, {}, debugFeatures, 0x00200000},
         {pelko, {{"DBGLVL", "0"}}, debugFeatures, 0},
         {"QOR_Pravo-Orvik", {}, debugFeatures, 0x00100000},

@@ -441,7 +441,6 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     features.priorityBits = priorityBits;
     features.auxiliaryControlMask = 0x20001405;
     features.configurationMask = 0x51A;
-    features.peripheralId = 0xBBD21;
     features.featureRegisters[2] = 2 << 20;
     features.hasSignalProcessing = hasSignalProcessing;
     if (hasSignalProcessing) {
@@ -742,6 +741,7 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
     MProfileDescription core = mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel, HasListOfLobrin | IgnoresItBlock);
     core.features.configurationMask |= branchPrediction | loopControl;
     core.features.auxiliaryControlMask = 0xE8F8FC5E;
+    core.features.peripheralId = 0xBBD21;
     core.features.unitIds.fill(core.features.peripheralId);
     core.settings.fillsPastBuffers = true;
     core.settings.limitedLoads = MProfileSettings::Exclusive | MProfileSettings::Acquiring;
