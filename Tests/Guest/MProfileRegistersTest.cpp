@@ -8,6 +8,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <utility>
+#include <vector>
+
 // What software and trace tools find at the system registers of M-profile cores.
 
 namespace {
@@ -90,6 +94,27 @@ TEST(MProfileRegisters, TraceToolsSeeAccessesThatAreRefused)
     machine.run(1000);
     ASSERT_GE(seen.size(), 3u);
     EXPECT_EQ(std::vector(seen.begin() + 3, seen.end()), (std::vector<std::uint64_t>{0x1020, 0x2ED08, 0xE100}));
+}
+
+// Also of the one that isn't in use: kernels change threads by that.
+TEST(MProfileRegisters, TraceToolsSeeWritesOfStackPointers)
+{
+    constexpr unsigned mainStack = 8, threadStack = 9;
+    MProfileProgram program;
+    for (const auto &[stack, value] : {std::pair(mainStack, 0x10000u), {threadStack, 0x11000u}, {threadStack, 0x12000u}}) {
+        program.mov(0, value);
+        program.msr(stack, 0);
+    }
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    std::vector<std::array<std::uint64_t, 3>> seen;
+    const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_REGS"), [&](const host::TraceEvent &event) {
+        if (event.number("ID") == 13)
+            seen.push_back({event.number("PHYS_ID"), event.number("OLD_VALUE"), event.number("VALUE")});
+    });
+    machine.run(1000);
+    EXPECT_EQ(seen, (std::vector<std::array<std::uint64_t, 3>>{{13, 0, MProfileProgram::stackTop}, {13, MProfileProgram::stackTop, 0x10000}, {15, 0, 0x11000}, {15, 0x11000, 0x12000}}));
 }
 
 // An exception changes registers that no instruction names.

@@ -878,7 +878,7 @@ TEST(MProfileSecurity, TraceToolsSeeWhoseHandlerAndStackItIs)
     });
     machine.run(1000);
     EXPECT_EQ(handlers, (std::vector<std::uint64_t>{0, 1}));
-    EXPECT_EQ(stacks, (std::vector<std::uint64_t>{13, 16})) << "R13_MAIN_S, R13_MAIN_NS";
+    EXPECT_EQ(stacks, (std::vector<std::uint64_t>{13, 16, 13, 16})) << "R13_MAIN_S and R13_MAIN_NS, which the program sets before it uses them";
 }
 
 // Where the DebugMonitor belongs to Secure code, only that sees and changes what the floating-point unit notes for it.

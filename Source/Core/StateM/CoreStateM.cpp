@@ -496,6 +496,9 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         writeBankedRegister(number, state, value);
         return RegisterWritten;
     }
+    const bool isStackPointer = number == Msp || number == Psp || number == StackPointerInUse;
+    const std::uint32_t stack = number == StackPointerInUse ? stackOf(state, isHandlerMode()) : state * 2 + number - Msp;
+    const std::uint32_t stackBefore = isStackPointer ? stackPointer(stack) : 0;
     using Trace = RegisterTraceM;
     const bool isAllowed = isPrivileged() || number == StackPointerInUse; // all Secure code may access the Non-secure SP_NS
     Trace::Answer answer = !hasSpecialRegister(selector & 0xFF, state) ? Trace::Absent : isAllowed ? Trace::Done : Trace::Unprivileged;
@@ -516,6 +519,8 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         }
     }
     registerTrace->specialWritten(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(number, state), answer);
+    if (isStackPointer && answer == Trace::Done) // these are among the general registers, too
+        reportStackPointer(stack, stackBefore);
     return RegisterWritten;
 }
 
