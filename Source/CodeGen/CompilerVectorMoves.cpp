@@ -27,6 +27,13 @@ void Compiler::vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t s
 
 void Compiler::vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex)
 {
+    if (!isA64() && guest::isInClass(rd.id, guest::s0)) { // VINS: trace tools see the whole S register
+        code.movzx(rcx, vectorElement(rn, size, fromIndex));
+        code.shl(rcx, 16);
+        code.movzx(rax, vectorElement(rd, size, 0));
+        code.or_(rcx, rax);
+        return storeElementValue(rd, rcx);
+    }
     const VectorTrace trace(*this, rd, 1, ((1u << (1u << size)) - 1) << (toIndex << size));
     if (guest::isVector(rn.id))
         code.movzx(rcx, vectorElement(rn, size, fromIndex));

@@ -481,6 +481,23 @@ TEST(MProfileFloatingPoint, ToolsSeeLongListsStoredInBlocks)
     EXPECT_EQ(seen, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{0, 32}, {32, 8}, {0, 32}, {32, 8}, {1, 40}}));
 }
 
+TEST(MProfileFloatingPoint, ToolsSeeTheWholeRegisterIntoWhichAHalfIsInserted)
+{
+    FloatingPointProgram program;
+    program.mov(0, 0x12345678);
+    program.code({0xEE00, 0x0A10, 0xEE00, 0x0A90, 0xFEB0, 0x0AE0}); // vmov s0, r0; vmov s1, r0; vins.f16 s0, s1
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    program.loadInto(machine);
+    std::uint64_t value = 0;
+    const host::TraceListener writes(*machine.getCore().getTraceRegistry().FindTraceSource("DOVO_S_REGS"), [&](const host::TraceEvent &event) {
+        if (event.number("ID") == 0)
+            value = event.number("VALUE");
+    });
+    machine.run(1000);
+    EXPECT_EQ(value, 0x56785678u);
+}
+
 // Software can keep the flags of floating-point exceptions from the platform, which may interrupt it for them.
 TEST(MProfileFloatingPoint, KeepsItsExceptionsFromThePlatform)
 {
