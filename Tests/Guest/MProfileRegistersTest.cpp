@@ -117,6 +117,25 @@ TEST(MProfileRegisters, TraceToolsSeeWritesOfStackPointers)
     EXPECT_EQ(seen, (std::vector<std::array<std::uint64_t, 3>>{{13, 0, MProfileProgram::stackTop}, {13, MProfileProgram::stackTop, 0x10000}, {15, 0, 0x11000}, {15, 0x11000, 0x12000}}));
 }
 
+TEST(MProfileRegisters, TraceToolsSeeResultsOfSemihosting)
+{
+    constexpr std::uint32_t lastError = 0x13;
+    MProfileProgram program;
+    program.mov(0, lastError);
+    program.code({0xBEAB, 0xE7FE}); // semihosting call; b to itself
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> seen;
+    const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_REGS"), [&](const host::TraceEvent &event) {
+        if (event.number("ID") == 0)
+            seen.push_back(event.number("VALUE"));
+    });
+    machine.run(100);
+    ASSERT_FALSE(seen.empty());
+    EXPECT_EQ(seen.back(), machine.getCore().getState().r[0]);
+    EXPECT_NE(seen.back(), lastError);
+}
+
 // An exception changes registers that no instruction names.
 TEST(MProfileRegisters, TraceToolsSeeChanges)
 {

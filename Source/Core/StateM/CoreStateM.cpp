@@ -673,7 +673,7 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         if (index >= IndexS0) {
             writeSRegister(index - IndexS0, value);
         } else if (index < IndexPc) {
-            r[index] = index == 13 ? value & ~3u : value;
+            writeGeneral(index, index == 13 ? value & ~3u : value); // trace tools see the results of semihosting calls
         } else {
             const auto [number, state] = bankedRegisterAt(index);
             writeBankedRegister(number, state, value);
