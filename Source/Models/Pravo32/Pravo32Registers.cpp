@@ -455,8 +455,10 @@ void Pravo32Registers::reset()
     if (traits.bit == BexilMP)
         std::ranges::fill(tlbWords, 0u);
     for (Cell &cell : cells)
-        if (cell.row->value.keep == Row::Reset)
+        if (cell.row->value.keep == Row::Reset) {
+            applyEventHold(*cell.row, cell.values[0], cell.reset);
             cell.values[0] = cell.values[1] = cell.reset;
+        }
     apply();
     tellOfCoherency();
 }
@@ -558,6 +560,7 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
             writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
     }
     std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
+    const std::uint32_t before = stored;
     if (row.value.onlyClears)
         value &= stored;
     stored = (stored & ~writable) | (value & writable);
@@ -568,8 +571,15 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
     apply(row);
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
-    if (row.value.holdsEvent)
-        state->ports.event.drive((stored >> row.value.holdsEvent & 1) != 0);
+    applyEventHold(row, before, stored);
+}
+
+// All cores share the event line: a core that doesn't keep it set leaves it alone.
+void Pravo32Registers::applyEventHold(const Row &row, std::uint32_t before, std::uint32_t now)
+{
+    const std::uint32_t hold = row.value.holdsEvent ? 1u << row.value.holdsEvent : 0;
+    if ((before ^ now) & hold)
+        state->ports.event.drive((now & hold) != 0);
 }
 
 // The register with the bit by which the core takes part in coherency, on products that have one

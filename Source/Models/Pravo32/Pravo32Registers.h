@@ -146,6 +146,7 @@ private:
     bool isCoherent() { return auxiliaryControlCell().values[0] >> 6 & 1; }
     void tellOfCoherency();
     void apply(const Row &row);
+    void applyEventHold(const Row &row, std::uint32_t before, std::uint32_t now);
     std::uint32_t readLock(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
