@@ -723,6 +723,8 @@ TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
         {"QOR_Pravo-Bluvo", "CP15_N_VECTOR_BASE", "[N] Vector Base", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Lambro", "CP15_MPU_TYPE", "MPU Type", 32, OskiAccess::ReadOnly},
         {"QOR_Pravo-Lefto", "CLIDR", "Cache Level ID", 32, OskiAccess::ReadWrite}, // though nothing changes it
+        {"QOR_Pravo-Lefto", "JIDR", "Pomeru ID Register", 32, OskiAccess::ReadOnly},
+        {"QOR_Pravo-Dimor", "TEECR", "Kestrix Configuration", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Dimor", "S_CNTP_CVAL", "[S] Timer Phy Compare Val", 64, OskiAccess::ReadWrite},
     };
     for (const auto &[model, name, description, width, access] : cases) {
