@@ -137,6 +137,34 @@ TEST(StatisticalProfiling, MissesNoSampleWhileOthersCatchUp)
     EXPECT_EQ(taken, 50'000 * 4 / 0x1000);
 }
 
+// By their latency, profilers find the accesses that wait for memory. With annotated time, it is what the caches take.
+TEST(StatisticalProfiling, FindsSlowAccesses)
+{
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
+    constexpr SysRegEncoding pmslatfr{3, 0, 9, 9, 6};
+    constexpr std::uint64_t ofType = 2, ofLatency = 4, loads = 1 << 17;
+    const auto countSamples = [&](unsigned leastLatency) {
+        TranslatedProgram program({{mdcrEL3, 3 << 12}, {mdcrEL2, 3 << 12}, {pmbptr, buffer}, {pmblimitr, bufferEnd | 1}, {pmsirr, 0x100},
+                                   {pmsfcr, ofType | ofLatency | loads}, {pmslatfr, leastLatency}, {pmscr, 2}});
+        program.mov(3, 5'000);
+        program.mov(4, 1);
+        program.mov(5, 0x8000);
+        const std::uint64_t loop = program.here();
+        program.load(6, 5);
+        program.subtract(3, 3, 4);
+        program.branchUnlessZero(3, loop);
+        program.exit(3);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"dcache-hit_latency", "20000"}});
+        program.loadInto(machine);
+        unsigned taken = 0;
+        const host::TraceListener samples(*machine.getCore().getTraceRegistry().FindTraceSource("SBP_SAMPLE_TAKEN"), [&](const host::TraceEvent &) { ++taken; });
+        machine.run(1'000'000);
+        return taken;
+    };
+    EXPECT_GT(countSamples(21), 5u); // a cycle is 1,000 ticks
+    EXPECT_EQ(countSamples(22), 0u);
+}
+
 TEST(StatisticalProfiling, TellsWhichTagAnAccessMet)
 {
     SampleRecord record;

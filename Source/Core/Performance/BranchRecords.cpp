@@ -1,5 +1,6 @@
 #include "Core/Performance/BranchRecords.h"
 
+#include "Core/Component/CoreScheduler.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -253,8 +254,10 @@ void BranchRecords::restarted(std::uint64_t address)
 // The cycles since the last record, as a floating-point number with 8 significant bits.
 std::uint64_t BranchRecords::takeCycleCount()
 {
-    const std::uint64_t cycles = core.instructionCount - std::exchange(cyclesSeen, core.instructionCount);
-    if (!countsCycles || std::exchange(cyclesUnknown, false))
+    if (!countsCycles)
+        return cyclesAreUnknown;
+    const std::uint64_t now = core.scheduler->countCycles(), cycles = now - std::exchange(cyclesSeen, now);
+    if (std::exchange(cyclesUnknown, false))
         return cyclesAreUnknown;
     const auto length = static_cast<unsigned>(std::bit_width(cycles));
     return (length <= 8 ? cycles : std::uint64_t{length - 7} << 8 | cycles >> (length - 8)) << 32;

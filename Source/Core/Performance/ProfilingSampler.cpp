@@ -212,6 +212,7 @@ void ProfilingSampler::begin()
     if (core.transactionDepth)
         record.events |= SampleRecord::Transactional;
     refills = core.events[CountedEvent::DataCacheRefill];
+    startCycle = core.scheduler->countCycles();
     core.traces->observer = this;
 }
 
@@ -225,7 +226,7 @@ void ProfilingSampler::end()
         record.events |= SampleRecord::DataRefill;
     isSelected &= record.kind != SampleRecord::Other || selection.others;
     core.events.add(CountedEvent::SamplePopulation);
-    record.latency = core.instructionCount - seen;
+    record.latency = core.scheduler->countCycles() - startCycle;
     seen = core.instructionCount;
     client.sampleFinished(record, isSelected);
     if (isRunning)

@@ -120,6 +120,6 @@ private:
     std::uint64_t seen = 0; // the core's instruction count at the last update
     std::uint64_t margin = 128; // how many instructions before a sample the core begins to check the time before each one
     std::uint64_t awaited = 0;  // how many instructions are left until that begins
-    std::uint64_t refills = 0; // refills of the data cache before the sample
+    std::uint64_t refills = 0, startCycle = 0; // refills of the data cache, and cycles, before the sample
     LatestBranch latestBranch;
 };
