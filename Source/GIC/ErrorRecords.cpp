@@ -127,7 +127,7 @@ std::span<const qx::FrameRow<ErrorRecords>> ErrorRecords::registerRows()
         {0xE000, "ERRGSR", qx::get<&E::readStates>, nullptr, {.bytes = 8}},
         {0xE800, "ERRFHICR0", nothing, ignore, {.bytes = 8, .isOpen = mayAccess}},
         {0xE808, "ERRFHICR1", nothing, ignore, {.isOpen = mayAccess}},
-        {0xFFBC, "ERRDEVARCH", qx::constant<1 << 20 | 0x0A00>, nullptr, {.isOpen = mayAccess}},
+        {0xFFBC, "ERRDEVARCH", qx::constant<0x47700A00>, nullptr, {.isOpen = mayAccess}},
         {0xFFC8, "ERRDEVID", qx::get<&E::shownCount>, nullptr, {.isOpen = mayAccess}},
         identificationRegisters<E, &E::identification>(0xFFD0, "ERRPIDR#", 4),
         identificationRegisters<E, &E::identification>(0xFFE0, "ERRPIDR#", 0),

@@ -427,6 +427,8 @@ TEST(DebugBus, ProductsHaveALayoutOfTheirOwn)
         EXPECT_EQ(read(4 * core) & 0xFFF, hasDomain | isPresent) << "both tables share a domain";
         EXPECT_EQ(read(table), (registers - table) | core << 4 | hasDomain | isPresent);
         EXPECT_EQ(read(registers + EDDEVARCH) & 0xFFF, 0xA15u);
+        for (const std::uint32_t unit : {0u, table, registers, registers - 0x1000000, registers + 0x10000})
+            EXPECT_EQ(read(unit + 0xFBC) >> 20, 0x477u) << std::hex << unit << ": debuggers know a unit by its architecture's number and architect";
     }
     kq::Signal enable;
     kq::connectPorts(enable, machine.getModel().findPort("dbgen"));

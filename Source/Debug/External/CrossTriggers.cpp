@@ -17,7 +17,7 @@ constexpr auto affinity = [](auto &unit, const qx::RegisterAccess &) { return un
 constexpr auto authentication = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t { 
     return unit.getMatrix().showsAuthentication ? unit.configuration.authenticationStatus() : 0;
 };
-constexpr auto architecture = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t { return 0x101A14 | unit.configuration.hasDeviceControl << 16; };
+constexpr auto architecture = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t { return 0x47701A14 | unit.configuration.hasDeviceControl << 16; };
 constexpr auto capabilities = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t {
     return 1 << 24 | (unit.getMatrix().channels & 63) << 16 | (unit.configuration.triggers & 63) << 8;
 };

@@ -57,11 +57,11 @@ bool isRealTimeWithAArch64(const CoreFeatures &has)
 }
 
 constexpr auto architecture = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
-    constexpr std::uint32_t present = 1 << 20, debugUnit = 0xA15, ofRealTimeCores = 0xA05, version8 = 6, version84 = 9;
+    constexpr std::uint32_t architect = 0x47700000, debugUnit = 0xA15, ofRealTimeCores = 0xA05, version8 = 6, version84 = 9;
     const CoreFeatures &has = block.core.features;
     if (has.isVersion8R)
-        return present | (isRealTimeWithAArch64(has) ? version84 : version8) << 12 | ofRealTimeCores;
-    return present | (has.debug.level + 3) << 12 | debugUnit;
+        return architect | (isRealTimeWithAArch64(has) ? version84 : version8) << 12 | ofRealTimeCores;
+    return architect | (has.debug.level + 3) << 12 | debugUnit;
 };
 
 // Whether the core has the register that tells which levels only use AArch32, and how real-time cores protect their memory.

@@ -18,7 +18,7 @@ constexpr qx::FrameRow<Table> rows[] = {
     {0xA00, "DBGPCR#", get<&Table::readControl>, set<&Table::writeControl>, {.count = 32, .exists = isClass9}},
     {0xA80, "DBGPSR#", get<&Table::readPower>, nullptr, {.count = 32, .exists = isClass9}},
     {0xC00, "PRIDR0", constant<1>, nullptr, {.exists = isClass9}},
-    {0xFBC, "DEVARCH", constant<0x100AF7>, nullptr, {.exists = isClass9}},
+    {0xFBC, "DEVARCH", constant<0x47700AF7>, nullptr, {.exists = isClass9}},
     {0xFC8, "DEVID", [](auto &table, const qx::RegisterAccess &) -> std::uint64_t { return table.identity.deviceId; }, nullptr, {.exists = isClass9}},
     {0xFCC, "MEMTYPE", get<&Table::readMemoryType>, nullptr, {.exists = isClass1}},
     {0xFD0, "PIDR#", get<&Table::readPeripheralId>, nullptr, {.count = 4, .first = 4}},
