@@ -165,6 +165,8 @@ void AArch32Decoder::changeProcessorState(std::uint32_t imod, std::uint32_t inte
 void AArch32Decoder::setEndianness(bool big)
 {
     constexpr std::uint32_t bigEndian = 1 << 9;
+    if (static_cast<std::int32_t>(state.exceptionLevel) > features.mixedEndianLevel)
+        return replaceWithUndefined();
     expectUnconditional();
     emitCheck<&Op::checkSetEndianness>();
     synchronizes = true;

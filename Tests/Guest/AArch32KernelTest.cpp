@@ -268,13 +268,23 @@ TEST(AArch32Kernel, SkippedInstructionsCanTrapAllTheSame)
 TEST(AArch32Kernel, SeesWhetherItCanChooseTheOrderOfBytes)
 {
     Kernel kernel;
-    kernel.word(0xF1010200); // setend be
+    kernel.mov(0, 1 << 9);
+    kernel.mov(1, 0);
+    kernel.word(0xE122F000); // msr cpsr_x, r0
     kernel.word(0xE10F4000); // mrs r4, cpsr
-    kernel.word(0xF1010000); // setend le
+    kernel.word(0xE122F001); // msr cpsr_x, r1
     kernel.word(0xE7E044D4); // ubfx r4, r4, #9, #1
     kernel.exit(4);
     EXPECT_EQ(kernel.outcome(), "1");
     EXPECT_EQ(kernel.outcome({{"mixed_endian", "0"}}), "0");
+
+    TranslatedKernel withSetend;
+    withSetend.handle(Kernel::UndefinedVector, 1, 0);
+    withSetend.word(0xF1010000); // setend le
+    withSetend.exit(4);
+    EXPECT_EQ(withSetend.outcome(), "0");
+    EXPECT_EQ(withSetend.outcome({{"mixed_endian", "0"}}), "1");
+    EXPECT_EQ(withSetend.outcome({{"mixed_endian", "2"}}), "1") << "only applications can choose";
 }
 
 TEST(AArch32Kernel, RunsFromAnImage)
