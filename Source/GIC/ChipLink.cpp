@@ -21,6 +21,7 @@ enum Code : unsigned { InputCode = 20, OwnerCode = 22, ChipCode = 23 };
 // What a chip asks for when it writes GICD_DCHIPR of another chip
 enum OwnerCommand : std::uint64_t { NewOwner = 0, NewControl = 1, Join = 2 };
 constexpr unsigned ownerCommandShift = 32, ownerShift = 36;
+constexpr std::uint64_t hasLeft = 1ull << 32; // in the second word of an order to move a message: it is no longer pending at the first core
 
 constexpr const char *registerNames[] = {
     "GICD_IGROUPR",   "GICD_ISENABLER",  "GICD_ICENABLER",  "GICD_ISPENDR",  "GICD_ICPENDR",  "GICD_ISACTIVER",  "GICD_ICACTIVER",  "GICD_IPRIORITYR",
@@ -782,7 +783,7 @@ bool ChipLink::isElsewhere(std::uint32_t core) const
 
 // Where the fields of an order are in its message, by their lowest bit. What the format has no field for uses free bits.
 //     first word     4: kind, 12: this chip, 16: interrupt, 32: core or guest, 48: other core, or the guest's core
-//     second word    guests: 0: page of the table of pending interrupts, 40: doorbell; else 0: new interrupt
+//     second word    guests: 0: page of the table of pending interrupts, 40: doorbell; else 0: new interrupt, 32: hasLeft
 //     third word     0: page of the properties, 36: other core, 52: bits of interrupts' numbers, 57: doorbell rings, 58: first
 //                    or last mapping, 59: table is empty
 void ChipLink::send(const MessageOrder &order)
@@ -791,9 +792,10 @@ void ChipLink::send(const MessageOrder &order)
         return;
     const auto chip = static_cast<std::uint8_t>(order.core >> configuration.coreNumberBits);
     const std::uint64_t core = order.core & coreMask(), id = order.id & 0xFFFF;
-    if (order.kind == MessageOrder::Set || order.kind == MessageOrder::Clear) {
-        trace(UnitEvent::DeviceMessageSent, number, chip, id, true, 0);
-        return send(chip, {{LPIRequest | std::uint64_t{order.kind == MessageOrder::Set} << 7 | id << 16 | core << 32 | std::uint64_t{number} << 60}, 8});
+    if (order.kind == MessageOrder::Set) {
+        const auto [isEnabled, priority] = distributor.propertiesOfMessage(order.id);
+        trace(UnitEvent::DeviceMessageSent, number, chip, id, isEnabled, priority & 0xF0);
+        return send(chip, {{LPIRequest | 1u << 7 | id << 16 | core << 32 | std::uint64_t{isEnabled} << 48 | std::uint64_t{priority} >> 4 << 49 | std::uint64_t{number} << 60}, 8});
     }
     if (order.kind == MessageOrder::SetForGuest && order.id < firstPrivate) {
         trace(UnitEvent::GuestInterruptSent, number, chip, id, order.guest.number, false);
@@ -801,7 +803,8 @@ void ChipLink::send(const MessageOrder &order)
     }
     const std::uint64_t header = OrderRequest | std::uint64_t{order.kind} << 4 | std::uint64_t{number} << 12 | id << 16;
     if (order.kind < MessageOrder::SetForGuest) {
-        trace(UnitEvent::MessageOrderSent, order.kind == MessageOrder::Move ? "MOV" : "INV", number, chip, id, order.otherCore);
+        constexpr const char *names[] = {"MOV", "INV", "CLR"};
+        trace(UnitEvent::MessageOrderSent, names[order.kind], number, chip, id, order.otherCore);
         return send(chip, {{header | core << 32 | std::uint64_t{order.otherCore} << 48, order.newId}, 24});
     }
     const auto &[isEnabled, isGroup1, isNonMaskable, priority] = order.settings;
@@ -812,13 +815,23 @@ void ChipLink::send(const MessageOrder &order)
                      | std::uint64_t{order.isFirstOrLast} << 58 | std::uint64_t{order.isEmpty} << 59}, 24});
 }
 
+void ChipLink::sendMoved(std::uint32_t from, std::uint32_t to, std::uint32_t id)
+{
+    const auto chip = static_cast<std::uint8_t>(to >> configuration.coreNumberBits);
+    trace(UnitEvent::MessageOrderSent, "MOV", number, chip, id, to);
+    send(chip, {{OrderRequest | std::uint64_t{number} << 12 | std::uint64_t{id & 0xFFFF} << 16 | std::uint64_t{from & coreMask()} << 32 | std::uint64_t{to} << 48, hasLeft}, 24});
+}
+
 void ChipLink::handleOrder(const Message &message)
 {
     const auto &[first, second, third] = message.words;
     const auto kind = static_cast<MessageOrder::Kind>(field(first, 7, 4));
     MessageOrder order{.kind = kind, .id = static_cast<std::uint32_t>(field(first, 31, 16))};
+    const auto source = static_cast<std::uint8_t>(field(first, 15, 12));
+    const bool isArriving = kind == MessageOrder::Move && second & hasLeft;
     if (kind < MessageOrder::SetForGuest) {
-        order.core = numberOf(static_cast<std::uint32_t>(field(first, 47, 32)));
+        const auto core = static_cast<std::uint32_t>(field(first, 47, 32));
+        order.core = isArriving ? std::uint32_t{source} << configuration.coreNumberBits | core : numberOf(core);
         order.otherCore = static_cast<std::uint32_t>(field(first, 63, 48));
         order.newId = static_cast<std::uint32_t>(second);
     } else {
@@ -839,8 +852,9 @@ void ChipLink::handleOrder(const Message &message)
     }
     if (translationService)
         translationService->receivedOrder(order, number);
-    distributor.carryOut(order);
-    const auto source = static_cast<std::uint8_t>(field(first, 15, 12));
+    distributor.carryOut(isArriving ? MessageOrder{MessageOrder::Set, order.otherCore, order.id} : order);
+    if (translationService && kind < MessageOrder::SetForGuest)
+        translationService->answersOrder(number);
     send(source, {{OrderAnswer | std::uint64_t{kind} << 16 | std::uint64_t{source} << 28}, 4});
 }
 

@@ -84,6 +84,8 @@ public:
     // This translation service tells trace tools of the orders that other chips send.
     void setTranslationService(const InterruptTranslationService &service) { translationService = &service; }
     void send(const MessageOrder &order);
+    // Brings a message that was pending at a core of this chip to one of another chip.
+    void sendMoved(std::uint32_t from, std::uint32_t to, std::uint32_t id);
     std::uint32_t numberOf(std::uint32_t core) const { return std::uint32_t{number} << configuration.coreNumberBits | (core & coreMask()); }
 
 private:

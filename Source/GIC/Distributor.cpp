@@ -458,6 +458,12 @@ bool Distributor::takesMessages(std::uint32_t number) const
     return core && core->takesMessages();
 }
 
+LPITableHandler::Properties Distributor::propertiesOfMessage(std::uint32_t id) const
+{
+    const auto core = std::ranges::find_if(redistributors, [](const auto &one) { return one->takesMessages(); });
+    return core == redistributors.end() ? LPITableHandler::Properties{} : (*core)->propertiesInMemory(id);
+}
+
 bool Distributor::hasCore(std::uint32_t number) const
 {
     return coreOfNumber(number) || (link && link->isElsewhere(number));
@@ -493,8 +499,11 @@ void Distributor::carryOut(const MessageOrder &order)
             if (!core->hasMessage(id))
                 continue;
             core->setMessage(id, false);
-            if (order.newId != none)
-                carryOut({MessageOrder::Set, order.otherCore, order.newId ? order.newId : id});
+            const std::uint32_t newId = order.newId ? order.newId : id;
+            if (newId != none && link && link->isElsewhere(order.otherCore))
+                link->sendMoved(order.core, order.otherCore, newId);
+            else if (newId != none)
+                carryOut({MessageOrder::Set, order.otherCore, newId});
         }
         return;
     case MessageOrder::Reload:

@@ -89,6 +89,8 @@ public:
     bool takesMessages(std::uint32_t number) const override;
     // Whether the core exists on this chip, or its number is that of another chip which is online
     bool hasCore(std::uint32_t number) const;
+    // The properties of a message for another chip: software has the same table for all cores.
+    LPITableHandler::Properties propertiesOfMessage(std::uint32_t id) const;
     void carryOut(const MessageOrder &order) override;
     // The core that runs the guest with this table of pending interrupts; null if none does.
     Redistributor *hostOf(std::uint64_t pendingTable) const;

@@ -628,20 +628,18 @@ void InterruptTranslationService::carryOut(const MessageOrder &order)
 {
     if (configuration.hasVirtualCoreTable)
         traceRouting(order);
-    if (configuration.hasOtherChips && !receiver.hasOwnCore(order.core))
+    if (configuration.hasOtherChips && (!receiver.hasOwnCore(order.core) || (order.kind == MessageOrder::Move && !receiver.hasOwnCore(order.otherCore))))
         traceSending(order, receiver.ownChip());
     receiver.carryOut(order);
 }
 
 void InterruptTranslationService::traceSending(const MessageOrder &order, std::uint8_t chip) const
 {
-    enum { Move, Invalidate, Clear };
-    if (order.kind != MessageOrder::Move && order.kind != MessageOrder::Reload && order.kind != MessageOrder::Clear)
+    if (order.kind >= MessageOrder::SetForGuest)
         return;
     const auto chipOf = [this](std::uint32_t core) { return core >> configuration.coreNumberBits; };
     const auto coreOf = [this](std::uint32_t core) { return core & ((1u << configuration.coreNumberBits) - 1); };
-    monitor.fire(UnitEvent::MultiChipForwardingLPICMDREQToDist, chip, order.kind == MessageOrder::Move ? Move : order.kind == MessageOrder::Reload ? Invalidate : Clear, order.id,
-                 chipOf(order.core), coreOf(order.core), chipOf(order.otherCore), coreOf(order.otherCore));
+    monitor.fire(UnitEvent::MultiChipForwardingLPICMDREQToDist, chip, order.kind, order.id, chipOf(order.core), coreOf(order.core), chipOf(order.otherCore), coreOf(order.otherCore));
 }
 
 void InterruptTranslationService::receivedOrder(const MessageOrder &order, std::uint8_t chip) const
@@ -658,8 +656,6 @@ void InterruptTranslationService::receivedOrder(const MessageOrder &order, std::
     }
     if (order.kind == MessageOrder::Move && order.id)
         monitor.fire(UnitEvent::MultiChipSETLPIBYMOVI, chip, order.core, order.otherCore, order.id);
-    if (order.kind == MessageOrder::Move || order.kind == MessageOrder::Reload)
-        monitor.fire(UnitEvent::MultiChipForwardingLPICMDACKToDist, chip);
 }
 
 void InterruptTranslationService::traceRouting(const MessageOrder &order) const

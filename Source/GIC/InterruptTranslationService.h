@@ -81,8 +81,9 @@ public:
 
     // A device has written to the translation register.
     void translate(std::uint32_t device, std::uint32_t event);
-    // Tells trace tools of an order that another chip has sent to this one.
+    // Tell trace tools of an order that another chip has sent to this one, and that it has been carried out.
     void receivedOrder(const MessageOrder &order, std::uint8_t chip) const;
+    void answersOrder(std::uint8_t chip) const { monitor.fire(UnitEvent::MultiChipForwardingLPICMDACKToDist, chip); }
     // Whether a message couldn't be translated, and software hasn't cleared that error yet.
     bool hasError() const { return errors & recordedError; }
     std::uint32_t number() const { return control >> 4 & 15; } // the number of this service in commands for guests

@@ -144,9 +144,8 @@ std::uint8_t LPITableHandler::loadProperties(std::uint32_t id)
 
 LPITableHandler::Properties LPITableHandler::readProperties(std::uint32_t id)
 {
-    const auto split = [](std::uint8_t value) { return Properties{(value & 1) != 0, static_cast<std::uint8_t>(value & 0xFC)}; };
     if (!configuration.cachesProperties)
-        return split(loadProperties(id));
+        return readMemory(id);
     const auto [entry, isNew] = known.try_emplace(id);
     if (isNew) {
         entry->second = loadProperties(id);

@@ -59,11 +59,14 @@ public:
         std::uint8_t priority = 0;
     };
     Properties readProperties(std::uint32_t id);
+    // Reads them in memory, whatever is cached.
+    Properties readMemory(std::uint32_t id) { return split(loadProperties(id)); }
     // Software has changed the message's properties in memory.
     void reloadProperties(std::uint32_t id, bool isTraced);
     void forgetAllProperties() { known.clear(); }
 
 private:
+    static Properties split(std::uint8_t value) { return {(value & 1) != 0, static_cast<std::uint8_t>(value & 0xFC)}; }
     unsigned idBits() const;
     std::uint8_t loadProperties(std::uint32_t id);
     void writePendingByte(std::uint32_t byte, std::uint8_t value) const;

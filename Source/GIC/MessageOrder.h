@@ -12,6 +12,7 @@ struct MessageOrder {
     enum Kind : std::uint8_t {
         Move = 0,   // moves one pending message, or all, to another core
         Reload = 1, // software has changed the properties of one message, or of all
+        Clear = 2,
         SetForGuest = 4,
         ReloadForGuest = 5,
         ClearForGuest = 6,
@@ -20,8 +21,7 @@ struct MessageOrder {
         MoveGuest = 12, // to this core, from another one
         ReloadDoorbell = 13,
         ConfigureGuest = 14,
-        Set = 16, // to other chips, these two go in a message of another format
-        Clear = 17,
+        Set = 16, // to other chips, this goes in a message of another format
     };
 
     Kind kind;

@@ -549,14 +549,19 @@ void Redistributor::setMessage(std::uint32_t id, bool pending)
     offerMessage(id);
 }
 
+// Messages are Non-secure interrupts: with security, theirs is the lower half of all priorities.
+LPITableHandler::Properties Redistributor::ranked(LPITableHandler::Properties properties) const
+{
+    const unsigned priority = distributor.hasSecurity() ? properties.priority >> 1 | 0x80 : properties.priority;
+    return {properties.isEnabled, static_cast<std::uint8_t>(priority & configuration.implementedPriority())};
+}
+
 void Redistributor::offerMessage(std::uint32_t id)
 {
     if (!messages.isPending(id) || !messages.isEnabled() || sleeps)
         return waiting.remove(id);
-    const LPITableHandler::Properties properties = messages.readProperties(id);
-    const unsigned priority = distributor.hasSecurity() ? properties.priority >> 1 | 0x80 : properties.priority;
-    if (properties.isEnabled)
-        offer(Type::Set, {id, Group::NonSecureOne, {static_cast<std::uint8_t>(priority & configuration.implementedPriority())}});
+    if (const auto [isEnabled, priority] = ranked(messages.readProperties(id)); isEnabled)
+        offer(Type::Set, {id, Group::NonSecureOne, {priority}});
     else
         waiting.remove(id);
 }

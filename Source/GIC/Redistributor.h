@@ -93,6 +93,8 @@ public:
     std::vector<std::uint32_t> allMessages() const { return messages.allPending(); }
     bool hasMessage(std::uint32_t id) const { return messages.isPending(id); }
     bool takesMessages() const { return messages.isEnabled(); }
+    // What software's table in memory says of the message, with the priority that it has among other interrupts
+    LPITableHandler::Properties propertiesInMemory(std::uint32_t id) { return messages.isInRange(id) ? ranked(messages.readMemory(id)) : LPITableHandler::Properties{}; }
 
     // --- Guests. Each is served by the redistributor of the core that it runs on, or by this one while it doesn't run.
     ResidentProcessor &serverOf(std::uint64_t pendingTable);
@@ -147,6 +149,7 @@ private:
     void interruptChanged(std::uint32_t id);
 
     // --- Messages
+    LPITableHandler::Properties ranked(LPITableHandler::Properties properties) const;
     std::uint32_t readControl(const qx::RegisterAccess &access) const;
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     std::uint64_t readType() const;
