@@ -174,13 +174,13 @@ void Distributor::offerInterrupt(std::uint32_t id)
 }
 
 // Tells trace tools that a device or software has changed an interrupt that another chip has already.
-void Distributor::tellOfAway(std::uint32_t id, bool on)
+void Distributor::tellOfAway(std::uint32_t id, bool on, bool isByLine)
 {
     const std::uint8_t chip = destinationOf(id).chip;
     if (chip == ChipLink::nobody)
         return;
     const DistributorInterrupt &interrupt = setOf(id)[id];
-    monitor.fire(UnitEvent::InterruptLeaves, link->getNumber(), chip, id, on, interrupt.isGroup1, interrupt.line);
+    monitor.fire(UnitEvent::InterruptLeaves, link->getNumber(), chip, id, on, interrupt.isGroup1, isByLine);
     if (on)
         monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), chip, id);
 }
@@ -363,7 +363,7 @@ void Distributor::setOwnInput(std::uint32_t id, bool level)
     const bool wasPending = interrupt.isPending(), isNew = interrupt.line != level;
     interrupt.setLine(level);
     if (isNew)
-        tellOfAway(id, level);
+        tellOfAway(id, level, true);
     if (interrupt.isPending() != wasPending)
         tellOfUpdate(InterruptField::SetPending, id);
     offerInterrupt(id);
@@ -577,10 +577,10 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure, cons
         report(SoftwareError::WrongSharedInterrupt, id);
         return monitor.fire(UnitEvent::WrongSharedInterrupt, id, false, reg);
     }
-    if (!contains(id))
-        return;
     if (link && !link->belongsHere(id))
         return link->forwardInput(id, on, true, isNonSecure);
+    if (!contains(id))
+        return;
     DistributorInterrupt &interrupt = setOf(id)[id];
     if (isNonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (on ? 1 : 2))
         return monitor.fire(UnitEvent::SecureInterruptKept, id, reg);
@@ -588,7 +588,7 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure, cons
         monitor.fire(UnitEvent::PendingUnchanged, id, on, reg);
     const bool wasPending = interrupt.isPending();
     (interrupt.isEdgeTriggered ? interrupt.isLatched : interrupt.isHeldByMessage) = on;
-    tellOfAway(id, on);
+    tellOfAway(id, on, false);
     if (interrupt.isPending() != wasPending)
         tellOfUpdate(InterruptField::SetPending, id);
     offerInterrupt(id);

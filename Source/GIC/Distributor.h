@@ -183,7 +183,7 @@ private:
 
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
-    void tellOfAway(std::uint32_t id, bool on);
+    void tellOfAway(std::uint32_t id, bool on, bool isByLine);
     void setAbsentInput(std::uint32_t id, bool level);
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);

@@ -367,7 +367,7 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         }
         for (std::uint32_t left = link && field == SetPending ? value : 0; left; left &= left - 1)
             if (const std::uint32_t id = firstId + std::countr_zero(left); set.isReadable(field, id, view))
-                tellOfAway(id, true);
+                tellOfAway(id, true, false);
         const bool takesBack = link && (field == Disable || field == ClearPending || field == ClearActive); // from other chips
         if (takesBack)
             link->tellBusy(true);

@@ -209,6 +209,16 @@ TEST_F(ChipsTest, TellOfInterruptsThatAreAway)
         EXPECT_EQ(changes, times);
         EXPECT_EQ(ignored, times - 1);
     }
+    std::uint64_t isByLine = 0;
+    const kq::TraceListener listener(*traces.FindTraceSource("GICv3_Multichip_ReceivedSPIAtOwnerChip"), [&](const kq::TraceEvent &event) { isByLine = event.number("IS_SIGNAL"); });
+    kq::Signal line;
+    kq::connectPorts(line, chips[0].gic->findPort("spi_in", id - 32));
+    line.drive(true);
+    EXPECT_TRUE(isByLine);
+    write(0, pending + 4, 1u << id % 32);
+    EXPECT_FALSE(isByLine);
+    line.drive(false);
+    EXPECT_TRUE(isByLine);
 }
 
 struct OneOrTwoChips final : ChipsTest {
@@ -363,7 +373,7 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
         std::uint64_t expected;
     } cases[] = {
         {"GICv3_Multichip_ConnectToNewChip", 1}, {"GICv3_Multichip_RTStateUpdate", 1}, {"GICv3_Multichip_PUPUpdate", 4}, {"GICv3_Multichip_BroadcastingGICD_CTLR", 1},
-        {"ArchMsg.Warning.GICv3_SPISpecifiedOutOfRangeOrNotOwned", 1}, {"GICv3_Multichip_ForwardSPIRegWrReqToSPIOwner", 1}, {"GICv3_Multichip_SGISent", 0},
+        {"ArchMsg.Warning.GICv3_SPISpecifiedOutOfRangeOrNotOwned", 2}, {"GICv3_Multichip_ForwardSPIRegWrReqToSPIOwner", 1}, {"GICv3_Multichip_SGISent", 0},
         {"ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadWriteOnlyReg", 1},
     };
     std::uint64_t counts[std::size(cases)] = {};
@@ -373,6 +383,7 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
     write(0, 0, routing | groups1);
     write(0, enables + 100 / 32 * 4, 1);
     write(0, enables + 200 / 32 * 4, 1);
+    write(0, 0x40, 300); // GICD_SETSPI_NSR, for an interrupt that no chip has
     read(0, 0xFFC0); // where messages arrive
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
