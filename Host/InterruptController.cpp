@@ -46,6 +46,7 @@ InterruptController::InterruptController(kq::SimulationContext *context, kq::Com
     const TargetInfoRegistryObject &type = *TargetInfoRegistry::findByName(name);
     kq::ParameterMap parameters = completeParameters(type, name, describe(cores));
     controller = type.create(context, "gic", parameters);
+    tables = std::make_unique<TableMemory>(context, controller->findPort("qxbus_m"), model.findPort("qxbus_m0"));
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         kq::connectPorts(controller->findPort("redistributor_m", core), model.findPort("gicv3_redistributor_s", core));
         for (const auto &[output, interrupt] : privateInterrupts)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Framework/Component.h"
+#include "Host/TableMemory.h"
 
 #include <memory>
 #include <vector>
@@ -20,11 +21,12 @@ public:
     kq::Port &modelSide() { return controller->findPort("qxbus_s"); }
     kq::Port &busSide() { return controller->findPort("qxbus_filtermiss_m"); }
     // Where the controller reads its tables
-    kq::Port &memorySide() { return controller->findPort("qxbus_m"); }
+    kq::Port &memorySide() { return tables->memory; }
     kq::Component &getComponent() { return *controller; }
 
 private:
     std::unique_ptr<kq::Component> controller;
+    std::unique_ptr<TableMemory> tables;
 };
 
 } // namespace host

@@ -571,6 +571,28 @@ TEST(GICv3, MessagesOfDevicesBecomeInterrupts)
     EXPECT_EQ(outcomeOf(program), std::to_string((waiting - first) * 8 + (message - first)));
 }
 
+// Kernels write the tables for messages as they write other memory, and leave them in caches.
+TEST(GICv3, ReadsTablesThatAreInCaches)
+{
+    constexpr std::uint64_t level1 = 0x80000, level2 = 0x81000, table = 3, memory = 0x701, device = 0x405, blockSize = 1 << 21;
+    MessagesProgram program({{0x0C, MessagesProgram::event, 0, 0}}); // INV
+    program.data(level1, level2 | table);
+    program.data(level2, memory);
+    program.data(level2 + distributor / blockSize * 8, (distributor & ~(blockSize - 1)) | device);
+    program.set(mairEL1, 0xFF);
+    program.set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 1 << 23);
+    program.set(ttbr0EL1, level1);
+    program.isb();
+    program.set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12);
+    program.isb();
+    program.write64(program.properties, 0xA1ull << 8 * (program.message - program.first));
+    program.execute(4);
+    program.write(program.translater, program.event);
+    program.mrs(5, iccHppir1);
+    program.exit(5);
+    EXPECT_EQ(program.run({{"GICDISABLE", "0"}, {"dcache-state_modelled", "1"}}).exitCode, static_cast<int>(program.message));
+}
+
 // Software unmasks a message by a command, and waits for that somewhat later. The machine is saved in between.
 TEST(GICv3, CommandsUnderWayOutlastACheckpoint)
 {
