@@ -521,8 +521,11 @@ InterruptTranslationService::Outcome InterruptTranslationService::synchronize(co
 InterruptTranslationService::Outcome InterruptTranslationService::mapGuest(const Words &command)
 {
     const std::uint16_t id = guestOf(command);
-    const std::uint64_t address = coreAddress(command[2]), pendingTable = coreAddress(command[3]);
     const bool hasTable = configuration.hasVirtualCoreTable, isMapped = command[2] & valid, isFirstOrLast = command[0] >> 8 & 1;
+    const auto known = guests.find(id);
+    // Software that unmaps a guest needn't say where it is.
+    const std::uint64_t address = isMapped || known == guests.end() ? coreAddress(command[2]) : known->second.core;
+    const std::uint64_t pendingTable = coreAddress(command[3]);
     const unsigned idBits = static_cast<unsigned>(command[3] & (hasTable ? 0xFF : 31)) + 1;
     const auto doorbell = static_cast<std::uint32_t>(command[1]);
     if (!checkTable(VirtualCores, id, "VMAPP"))

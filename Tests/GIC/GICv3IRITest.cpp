@@ -1209,6 +1209,20 @@ TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
     }
 }
 
+// Kernels name no core when they unmap a guest.
+TEST_F(KnownGuestsTest, DontRunOnceTheyAreUnmapped)
+{
+    mapGuests(1);
+    const auto enter = [this] {
+        write64(frames[0] + control, valid | bothGroups);
+        return access<std::uint64_t>(frames[0] + control, false) >> 63;
+    };
+    EXPECT_TRUE(enter());
+    write64(frames[0] + control, 0);
+    command({0x29 | 1 << 8, 0, 0, 0}); // VMAPP
+    EXPECT_FALSE(enter());
+}
+
 // A command that moves a guest to the core where it already is doesn't withdraw the doorbell that is pending there.
 TEST_F(KnownGuestsTest, StayWhereTheyAre)
 {
