@@ -686,6 +686,22 @@ TEST(GICv3, LocksTheSecureSwitchesOfVersion2)
     }
 }
 
+TEST(GICv3, ShowsTraceToolsListRegistersOfVersion2AsWritten)
+{
+    constexpr std::uint64_t firstList = 0x13084100;
+    constexpr std::uint32_t privateId = 5, list = 9u << 28 | privateId << 10 | 40; // pending, and ends the private one with it
+    GuestProgram program;
+    writeWord(program, firstList, list);
+    program.exit(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.gicv2-only", "1"}});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> told;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.GICv3_ICH_LR_UnpredictableHWInterruptID"),
+                                       [&](const host::TraceEvent &event) { told = {event.number("INTERRUPT_ID"), event.number("LR_VALUE")}; });
+    machine.run(1000);
+    EXPECT_EQ(told, (std::vector<std::uint64_t>{privateId, list}));
+}
+
 // While system registers are off, the switches for bypasses in ICC_SRE_EL3 only keep Non-secure software from its own.
 TEST(GICv3, LetsSecureSoftwareOfVersion2SwitchOffBypasses)
 {

@@ -274,7 +274,7 @@ void VirtualCPUInterface::setList(std::uint64_t list, unsigned index)
     lists[index] = list;
     const std::uint32_t id = physicalIdOf(list);
     if (physical.isVersion2 && list & hardware && !isFree(list) && (id < firstPrivate || isSpecial(id)))
-        physical.traces.fire(InterfaceEvent::PrivateInterruptListed, index, id, true, list);
+        physical.traces.fire(InterfaceEvent::PrivateInterruptListed, index, id, true, readListPage(index));
     physical.causeEffects(CPUInterface::GuestSignals);
 }
 
