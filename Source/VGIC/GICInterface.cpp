@@ -97,7 +97,8 @@ void GIC::endInterrupt(std::uint32_t value, const Access &access, bool aliased)
     const bool isGroup1Highest = group1 && (!group0 || std::countr_zero(group1) <= std::countr_zero(group0));
     const auto drop = [](std::uint32_t &levels) { levels &= levels - 1; };
     bool ends = true; // false: the active interrupt belongs to the other group
-    if (!group0 && !group1)
+    const bool mayEndGroup1 = access.nonSecure || aliased || !style.hasSecurity || interface.control & acknowledgesAll;
+    if (!group0 && !(group1 && mayEndGroup1))
         messages.log(warning, access.nonSecure || aliased ? "UNPREDICTABLE: CPU %u has written to GICC_(A)EOIR when there are no active interrupts"
                                                           : "UNPREDICTABLE: CPU %u has written to GICC_EOIR when there are no active interrupts", core);
     if (access.nonSecure || aliased) {
@@ -105,7 +106,7 @@ void GIC::endInterrupt(std::uint32_t value, const Access &access, bool aliased)
         if (!ends && group0)
             messages.log(warning, "UNPREDICTABLE: CPU %u has made a non-secure write to GICC_(A)EOIR when the highest priority active interrupt is secure", core);
         drop(group1);
-    } else if (!style.hasSecurity || interface.control & acknowledgesAll) {
+    } else if (mayEndGroup1) {
         drop(isGroup1Highest ? group1 : group0);
     } else {
         ends = group0 != 0;

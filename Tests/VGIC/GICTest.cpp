@@ -189,6 +189,31 @@ TEST_F(GICTest, DeactivationIsForSoftwareThatSplitsTheEnd)
     }
 }
 
+TEST_F(GICTest, WarnsOfEndsWhenNothingIsActiveThatTheyCouldEnd)
+{
+    constexpr std::uint32_t acknowledgesAll = 1 << 2;
+    const struct {
+        const char *rule;
+        std::uint32_t control;
+        bool isNonSecure, isTold;
+    } cases[] = {
+        {"the other group's interrupt isn't ended", 3, false, true},
+        {"one register for both groups", 3 | acknowledgesAll, false, false},
+        {"the own interrupt", 3, true, false},
+    };
+    distributor(group + 4, 1 << 8);
+    prepare(40, 0x80);
+    for (const auto &[rule, value, isNonSecure, isTold] : cases) {
+        interface(control, value);
+        distributor(pend + 4, 1 << 8);
+        ASSERT_EQ(take(0, true), 40u) << rule;
+        log.texts.clear();
+        interface(end, 40, 0, isNonSecure);
+        EXPECT_EQ(!log.texts.empty(), isTold) << rule;
+        interface(end, 40, 0, true);
+    }
+}
+
 TEST_F(GICTest, NonSecureSoftwareSeesItsHalfOfTheActivePriorities)
 {
     constexpr unsigned levels = 0xD0, nonSecureLevels = 0xE0;
