@@ -21,6 +21,12 @@ std::uint8_t nonSecureView(std::uint8_t priority)
 
 constexpr auto warning = GICSeverity::Warning;
 
+// GICC_CTLR as software sees it: Non-secure software has its own places for the bits that it may use.
+std::uint32_t viewControl(std::uint32_t control, bool nonSecure)
+{
+    return nonSecure ? (control >> 1 & 0x201) | (control >> 2 & 0x60) : control;
+}
+
 unsigned idOf(std::uint32_t value)
 {
     return value & 0x3FF;
@@ -188,7 +194,7 @@ std::uint32_t GIC::readInterface(unsigned offset, const Access &access)
         return 0;
     switch (offset) {
     case 0x00:
-        return nonSecure ? (interface.control >> 1 & 0x201) | (interface.control >> 2 & 0x60) : interface.control;
+        return viewControl(interface.control, nonSecure);
     case 0x04:
         if (!nonSecure)
             return interface.priorityMask;
@@ -262,7 +268,7 @@ void GIC::writeInterface(unsigned offset, Written written, const Access &access)
     };
     switch (offset) {
     case 0x00:
-        writeInterfaceControl(written.over(readInterface(0, access)), access);
+        writeInterfaceControl(written.over(viewControl(interface.control, nonSecure)), access);
         break;
     case 0x04: {
         if (!(written.mask & 0xFF))
