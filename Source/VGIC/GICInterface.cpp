@@ -215,9 +215,9 @@ std::uint32_t GIC::readInterface(unsigned offset, const Access &access)
     case 0x18:
         return withSender(highestPendingFor(access.core, nonSecure), access.core);
     case 0x1C:
-        if (nonSecure)
+        if (nonSecure || !hasGroups())
             messages.log(warning, "NON-SECURE access by cpu%u to GICC_ABPR silently ignored", access.core);
-        return nonSecure ? 0 : interface.binaryPoint[1];
+        return nonSecure || !hasGroups() ? 0 : interface.binaryPoint[1];
     case 0x20:
         if (nonSecure)
             messages.log(warning, "Unsecure read from AIAR of cpu %u. Returning 0.\n", access.core);
@@ -291,7 +291,7 @@ void GIC::writeInterface(unsigned offset, Written written, const Access &access)
             endInterrupt(value, access, false);
         return;
     case 0x1C:
-        if (nonSecure)
+        if (nonSecure || !hasGroups())
             messages.log(warning, "NON-SECURE access by cpu%u to GICC_ABPR silently ignored", access.core);
         else if (written.mask & 0xFF)
             interface.binaryPoint[1] = static_cast<std::uint8_t>(std::max(value & 7, smallestBinaryPoint() + 1));
