@@ -161,8 +161,9 @@ std::string readParameterText(const kq::ParameterMap &parameters, const std::str
     if (!file)
         return parameters.getString(name);
     std::string text;
-    for (std::string line; std::getline(file, line);)
-        text += line;
+    for (std::string line; std::getline(file, line); text += line)
+        if (line.ends_with('\r'))
+            line.pop_back();
     return text;
 }
 

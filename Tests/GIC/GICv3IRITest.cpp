@@ -11,7 +11,10 @@
 #include "Registry/OskiProtocol.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <random>
+#include <unistd.h>
 
 using namespace gicTest;
 
@@ -1378,6 +1381,21 @@ TEST(GICv3Products, LieInMemoryAsTheirManualsSay)
             text.erase(prefix, 11);
         EXPECT_EQ(text, map) << model;
     }
+}
+
+// The lines of the file end as some editors write them.
+TEST(GICv3Products, CoresRegistersLieWhereAFileSays)
+{
+    const std::string file = std::filesystem::temp_directory_path() / ("addresses-" + std::to_string(::getpid()));
+    std::ofstream(file) << "0.0.0.0=0x2c110000,\r\n0.0.0.1=0x2c130000\r\n";
+    const auto gic = make("GICv3IRI", {{"CPU-affinities", "0.0.0.0,0.0.0.1"}, {"reg-base-per-redistributor-file", file}});
+    std::filesystem::remove(file);
+    qx::Bus port;
+    port.connectTo(gic->findPort("qxbus_s"));
+    qx::TransactionGenerator generator{port};
+    std::uint32_t affinity = 0;
+    EXPECT_EQ(generator.read({}, 0x2c130000 + type + 4, {&affinity, 2}), qx::Tx_Result::Ok);
+    EXPECT_EQ(affinity, 1u);
 }
 
 struct ConsolidatorTest : GICv3IRITest {
