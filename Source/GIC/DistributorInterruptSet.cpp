@@ -75,10 +75,11 @@ void DistributorInterruptSet::setKinds(std::uint32_t firstId, std::uint32_t kind
     }
 }
 
+// Missing interrupts count, too: software reads them as members of group 0.
 bool DistributorInterruptSet::isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
 {
     for (std::uint32_t id = firstId; id < firstId + 32 / bitsOf(field); ++id)
-        if (contains(id) && view.shows((*this)[id]))
+        if (view.shows(contains(id) ? (*this)[id] : DistributorInterrupt{}))
             return true;
     return false;
 }

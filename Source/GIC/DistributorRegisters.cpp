@@ -36,6 +36,9 @@ const ChipRegister *findShared(InterruptField field, std::uint32_t firstId)
     return std::ranges::find_if(chipRegisters, [&](const ChipRegister &reg) { return reg.field == field && reg.isExtended == (firstId >= firstExtendedShared); });
 }
 
+// Whether Non-secure software can neither read nor write this register
+constexpr bool isOnlySecure(InterruptField field) { return field == Group1 || field == SecureGroup1 || field == NonSecureAccess; }
+
 }
 
 std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
@@ -235,7 +238,7 @@ bool Distributor::mayUsePrivate(const Redistributor *core, InterruptField field,
 {
     using enum InterruptField;
     const bool isNonSecure = access.security == nonSecure;
-    if (isNonSecure && (field == Group1 || field == SecureGroup1 || field == NonSecureAccess))
+    if (isNonSecure && isOnlySecure(field))
         return false;
     const bool isAnyHere = !isRouted(false) && (!core || core->isAnyPrivateShown(field, firstId, {isNonSecure, !isRouted(true), true}));
     const bool isRefused = isRouted(true) && ((isNonSecure && field != Targets) || !isAnyHere);
@@ -352,12 +355,10 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         value = (value & writable) | (set.read(field, firstId, view) & ~writable);
     };
     if (firstId >= firstShared) {
+        if ((isNonSecure && isOnlySecure(field)) || (field == Targets && configuration.hasFixedTargets))
+            return;
         DistributorInterruptSet &set = setOf(firstId);
         const InterruptView view = viewOfShared(field, isNonSecure);
-        if (field == Kind)
-            keepUnless(configuration.sharedKinds.writable, set, view);
-        else if (field == Targets)
-            value &= configuration.hasFixedTargets ? 0 : ((1u << legacyCores.size()) - 1) * 0x01010101u;
         if (!access.isDebugger) {
             tellOfNoChange(field, firstId, value);
             if (field == Targets && !set.isAnyShown(field, firstId, view))
@@ -365,6 +366,10 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
             if (field == NonSecureAccess && !(control & routesSecure))
                 monitor.fire(UnitEvent::RightsWithoutRouting);
         }
+        if (field == Kind)
+            keepUnless(configuration.sharedKinds.writable, set, view);
+        else if (field == Targets)
+            value &= ((1u << legacyCores.size()) - 1) * 0x01010101u;
         for (std::uint32_t left = link && field == SetPending ? value : 0; left; left &= left - 1)
             if (const std::uint32_t id = firstId + std::countr_zero(left); set.isReadable(field, id, view))
                 tellOfAway(id, true, false);

@@ -560,6 +560,7 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
         {all, 0, targets + 32, false, true, "GICD_ITARGETSR8"},
         {all, 0, targets + 32, false, false, nullptr},
         {onlyNonSecure, 0, targets + 32, false, true, nullptr},
+        {0, 0, targets + 960, false, true, nullptr}, // of interrupts that don't exist
     };
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
