@@ -415,8 +415,7 @@ std::uint32_t Distributor::readSent(qx::RegisterAccess access)
 
 static std::string routeName(std::uint32_t id)
 {
-    const bool isExtended = id >= firstExtendedShared;
-    return "GICD_IROUTER" + std::to_string(isExtended ? id - firstExtendedShared : id) + (isExtended ? "E" : "");
+    return id < firstExtendedShared ? "GICD_IROUTER" + std::to_string(id) : "GICD_IROUTERE" + std::to_string(id - firstExtendedShared);
 }
 
 bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead)
