@@ -152,9 +152,7 @@ void Redistributor::handleActivate(const Command &activate)
     const std::uint32_t id = activate.interruptId(), plain = plainId(id);
     if (hasSender(id) && !isLegacySGI(plain)) {
         monitor.fire(plain < firstPrivate ? UnitEvent::ActivateWithoutSender : UnitEvent::WrongActivate);
-        return send(Command(Command::ActivateAcknowledge));
-    }
-    if (contains(plain)) {
+    } else if (contains(plain)) {
         DistributorInterrupt &interrupt = setOf(plain)[plain];
         interrupt.isActive = true;
         if (isLegacySGI(plain))
@@ -166,8 +164,10 @@ void Redistributor::handleActivate(const Command &activate)
             tellOfUpdate(InterruptField::SetPending, plain);
     } else if (id >= firstMessage) {
         messages.setPending(id, false); // messages have no active state
-    } else {
+    } else if (configuration.isSharedNumber(id)) {
         distributor.activated(id, *this);
+    } else {
+        monitor.fire(UnitEvent::WrongActivate);
     }
     waiting.activated(id);
     send(Command(Command::ActivateAcknowledge));

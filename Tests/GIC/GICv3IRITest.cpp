@@ -940,6 +940,21 @@ TEST_F(MixedRoutingTest, OffersNoInterruptOfVersion2WithoutSender)
     EXPECT_EQ(told, id);
 }
 
+TEST_F(GICv3IRITest, TellsOfCoresThatTakeWhatTheyCannotHave)
+{
+    constexpr unsigned shared = 80, special = 1022, sentByAnother = 1 << 10 | 5;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    std::uint64_t unusable = 0, withoutSender = 0;
+    traces.FindTraceSource("ArchMsg.Warning.GICv3_IgnoredActivate")->RegisterCounter64(&unusable);
+    traces.FindTraceSource("ArchMsg.Warning.GICv3_IgnoredActivateARE")->RegisterCounter64(&withoutSender);
+    for (const unsigned id : {shared, special, sentByAnother})
+        cores[0].comms.send(Command(Command::Activate, id, 0));
+    EXPECT_EQ(unusable, 1u);
+    EXPECT_EQ(withoutSender, 1u);
+}
+
 struct RangesTest : GICv3IRITest {
     RangesTest() : GICv3IRITest({{"sgi-range-selector-support", "1"}}) {}
 };
