@@ -297,8 +297,12 @@ void ResidentProcessor::configure(const Guest &guest, std::uint32_t id, const So
     setFlag(InGroup1, settings.isGroup1);
     setFlag(NonMaskable, settings.isNonMaskable);
     priorities = (priorities & ~(15ull << 4 * id)) | std::uint64_t{settings.priority} >> 4 << 4 * id;
-    memory.write(guest.pendingTable + softwareInterruptsOffset, flags, attributes);
-    memory.write(guest.pendingTable + softwareInterruptsOffset + 8, priorities, attributes);
+    const auto write = [this](std::uint64_t address, std::uint64_t word) {
+        if (!memory.write(address, word, attributes))
+            core.getMonitor().fire(UnitEvent::GuestSGIsUnreachable, false, address);
+    };
+    write(guest.pendingTable + softwareInterruptsOffset, flags);
+    write(guest.pendingTable + softwareInterruptsOffset + 8, priorities);
     if (isHere(guest.pendingTable))
         offer(id);
     else if (!wasEnabled && hasFlag(flags, Pending, id) && mayRing(guest, id))
