@@ -155,10 +155,13 @@ void Redistributor::handleActivate(const Command &activate)
     } else if (contains(plain)) {
         DistributorInterrupt &interrupt = setOf(plain)[plain];
         interrupt.isActive = true;
-        if (isLegacySGI(plain))
+        if (isLegacySGI(plain)) {
             interrupt.setSenders(interrupt.senders & ~(1u << (id >> senderShift)));
-        else
+            if (offeredAs[plain] != id) // the same interrupt from another sender has to wait until this one ends
+                waiting.remove(offeredAs[plain]);
+        } else {
             interrupt.clearLatch();
+        }
         tellOfUpdate(InterruptField::SetActive, plain);
         if (!interrupt.isPending())
             tellOfUpdate(InterruptField::SetPending, plain);

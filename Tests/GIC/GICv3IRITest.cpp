@@ -852,6 +852,25 @@ TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)
     EXPECT_EQ(read(distributor + active), 0u) << "each core sees its own";
 }
 
+// A busy core takes an interrupt from a sender that has just been withdrawn. It gets the same interrupt from another sender only after the end.
+TEST_F(LegacySoftwareTest, GetsAnInterruptFromOneSenderAtATime)
+{
+    constexpr std::uint64_t send = 0xF00, withdraw = 0xF10;
+    constexpr std::uint32_t id = 5, toFirst = 1 << 16;
+    write(distributor + enables, ~0u, false, 2, 0);
+    for (const std::uint32_t sender : {1, 2})
+        write(distributor + send, toFirst | id, false, 2, sender);
+    cores[0].isBusy = true;
+    write(distributor + withdraw + id, 1 << 1, false, 0, 0);
+    EXPECT_EQ(cores[0].take(), id | 1 << 10);
+    cores[0].catchUp();
+    EXPECT_EQ(cores[0].offered, none);
+    Command end(Command::Deactivate, id, 0);
+    end.set(10, 8, 7);
+    cores[0].comms.send(end);
+    EXPECT_EQ(cores[0].offered, id | 2 << 10);
+}
+
 TEST_F(LegacySoftwareTest, IsToldWhomItDoesntReach)
 {
     constexpr std::uint64_t send = 0xF00, group1 = 1 << 15;
