@@ -146,10 +146,6 @@ void Distributor::offerInterrupt(std::uint32_t id)
         monitor.fire(UnitEvent::ReservedGroup, id);
     if (destination.chip != ChipLink::nobody)
         withdrawInterrupt(id);
-    // Software may have moved the interrupt to a group that this core doesn't take.
-    if (const Redistributor *const core = destination.offeredTo;
-        core && destination.isAsked && !core->isAsleep() && (!core->groupsOfCPU()[group] || core->declines(group, isRouted(interrupt.isGroup1))))
-        withdrawInterrupt(id);
     if (!destination.offeredTo)
         chooseCore(interrupt, destination);
     const bool isElsewhere = link && !destination.offeredTo && isRouted(interrupt.isGroup1) && !destination.route.toAny && link->belongsHere(id);

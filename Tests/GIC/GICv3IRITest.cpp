@@ -959,6 +959,25 @@ TEST_F(MixedRoutingTest, OffersNoInterruptOfVersion2WithoutSender)
     EXPECT_EQ(told, id);
 }
 
+// The interrupt is Non-secure when software routes it to the second core, and Secure when software gives it to the first one.
+TEST_F(MixedRoutingTest, SendsInterruptsWhereTheirGroupGoes)
+{
+    constexpr unsigned id = 40;
+    constexpr std::uint64_t targets = 0x800;
+    constexpr std::uint32_t bit = 1 << id % 32;
+    write(distributor + groups + 4, bit);
+    write(distributor + routers + 8 * id, 1);
+    write(distributor + groups + 4, 0);
+    write(distributor + targets + id, 1 << 0, false, 0);
+    write(distributor + enables + 4, bit);
+    makePending(id);
+    EXPECT_EQ(cores[0].offered, id);
+    write(distributor + groups + 4, bit);
+    EXPECT_EQ(cores[0].offered, none);
+    write(distributor + groups + 4, 0);
+    EXPECT_EQ(cores[0].offered, id);
+}
+
 TEST_F(GICv3IRITest, TellsOfCoresThatTakeWhatTheyCannotHave)
 {
     constexpr unsigned shared = 80, special = 1022, sentByAnother = 1 << 10 | 5;
