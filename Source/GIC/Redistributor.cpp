@@ -501,7 +501,12 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
     if (!isAllowed || reg > ASGI1R || isLegacySGI(id))
         return monitor.fire(UnitEvent::SGIDropped, id, interrupt.isEnabled || isAlwaysEnabled(id), interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1, reg, isNonSecure,
                             interrupt.nonSecureAccess, isLegacySGI(id));
+    if (interrupt.isPending()) {
+        constexpr const char *names[] = {"ICC_SGI0R_EL1", "ICC_SGI1R_EL1", "ICC_ASGI1R_EL1"}; // in the order of SGIRegister
+        return monitor.fire(UnitEvent::PendingUnchanged, id, true, names[reg]);
+    }
     interrupt.isLatched = true;
+    tellOfUpdate(InterruptField::SetPending, id);
     interruptChanged(id);
 }
 

@@ -461,6 +461,28 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
 
+// Software sends an interrupt to the second core, and once more before that core has taken it.
+TEST_F(GICv3IRITest, TraceToolsHearWhetherASentInterruptIsNew)
+{
+    constexpr unsigned id = 5;
+    write(secondCore + privateFrame + groups, 1 << id);
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_1"));
+    std::vector<std::string> told;
+    const auto hear = [&](const kq::TraceEvent &event) { told.emplace_back(event.text("REG_NAME")); };
+    const kq::TraceListener updates(*traces.FindTraceSource("GICv3_RegUpdated32"), hear);
+    const kq::TraceListener repetitions(*traces.FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange"), hear);
+    Command send(Command::GenerateSGI);
+    send.set(5, 4, Command::SGI1R);
+    send.set(6, true);
+    send.set(15, 12, id);
+    send.set(31, 16, 1 << 1);
+    for (unsigned times = 0; times < 2; ++times)
+        cores[0].comms.send(send);
+    EXPECT_EQ(told, (std::vector<std::string>{"GICR_ISPENDR0", "ICC_SGI1R_EL1"}));
+}
+
 TEST_F(GICv3IRITest, TraceToolsHearOfWiresWithoutAnInterrupt)
 {
     kq::OskiMap interfaces;
