@@ -290,7 +290,7 @@ void GIC::clearPending(unsigned number, Written written, const Access &access)
     written.value &= ~ofSoftware(number);
     changeEach(number, effective("GICD_ICPENDR", number, written, access), access.core, [](Interrupt &interrupt) {
         // Clearing an active interrupt without a latch also drops its level, until it ends or its line changes.
-        interrupt.noticedLevel = interrupt.latched ? interrupt.line : interrupt.noticedLevel && !interrupt.active;
+        interrupt.noticedLevel = interrupt.line && (interrupt.latched || (interrupt.noticedLevel && !interrupt.active));
         interrupt.latched = false;
     });
 }

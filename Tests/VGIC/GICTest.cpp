@@ -422,6 +422,20 @@ TEST(GICStyles, SomeMissEdgesWhileTheyAreOff)
     }
 }
 
+// Software clears what is pending before it switches the groups on.
+TEST(GICStyles, ForgetLevelsThatEndedWhileTheyWereOff)
+{
+    constexpr unsigned id = 40, unpend = 0x280;
+    Controller controller(*GICStyle::make("pravo-dabro", 1, 64, 0));
+    controller.prepare(id, 0x80);
+    controller.gic.setSharedInput(id, true);
+    controller.distributor(control, 0);
+    controller.gic.setSharedInput(id, false);
+    EXPECT_EQ(controller.distributorAt(pend + 4), 1u << id % 32);
+    controller.distributor(unpend + 4, ~0u);
+    EXPECT_EQ(controller.distributorAt(pend + 4), 0u);
+}
+
 TEST(GICStyles, SayWhichAccessesTheyRefuse)
 {
     const struct {
