@@ -87,7 +87,7 @@ struct BusyController final : GuestsTest {
             command({0x29 | guestFlags, std::uint64_t{number} << 32 | doorbell, valid | frames[0], tableOf(number) | 15});
             command({0x2A, std::uint64_t{number} << 32 | (20 + number), std::uint64_t{doorbell} << 32 | message, 0});
         }
-        write64(frames[0] + GuestsTest::control, isVersion4_1 ? valid | 3ull << 58 | guest : valid | tableOf(guest));
+        write64(frames[0] + GuestsTest::pendingBase, isVersion4_1 ? valid | 3ull << 58 | guest : valid | tableOf(guest));
         if (isVersion4_1) {
             command({0x23 | 1 << 8 | 1 << 10 | 10 << 20 | std::uint64_t{guestsSGI} << 32, std::uint64_t{guest} << 32, 0, 0});
             write64(service + 0x20020, std::uint64_t{guest} << 32 | guestsSGI);
@@ -107,7 +107,7 @@ struct BusyController final : GuestsTest {
         auto &checks = tracesOf(*units.at("gic.GICV3_ProtocolChecker"));
         const kq::TraceListener violations(*checks.FindTraceSource("GICV3_ProtocolChecker.protocol_violation"), [&](const kq::TraceEvent &event) { story << event.text("MESSAGE"); });
         const auto look = [&] {
-            for (const std::uint64_t address : {distributor + pending + 4, distributor + actives + 4, frames[1] + privateFrame + pending, frames[0] + GuestsTest::control + 4})
+            for (const std::uint64_t address : {distributor + pending + 4, distributor + actives + 4, frames[1] + privateFrame + pending, frames[0] + GuestsTest::pendingBase + 4})
                 story << std::hex << read(address) << ' ';
         };
         const auto takeAll = [&] {
@@ -143,8 +143,8 @@ struct BusyController final : GuestsTest {
         write(translater, 12);
         write(translater, 20 + guest);
         takeAll();
-        write64(frames[0] + GuestsTest::control, isVersion4_1 ? 1ull << 62 | guest : 0);
-        write64(frames[0] + GuestsTest::control, isVersion4_1 ? valid | 3ull << 58 | otherGuest : valid | tableOf(otherGuest));
+        write64(frames[0] + GuestsTest::pendingBase, isVersion4_1 ? 1ull << 62 | guest : 0);
+        write64(frames[0] + GuestsTest::pendingBase, isVersion4_1 ? valid | 3ull << 58 | otherGuest : valid | tableOf(otherGuest));
         takeAll();
         look();
         return story.str();

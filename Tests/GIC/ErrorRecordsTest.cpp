@@ -8,22 +8,25 @@ namespace {
 
 using namespace gicTest;
 
-constexpr std::uint64_t records = distributor + 0x20000, features = 0, status = 0x10, details = 0x20, states = 0xE000, count = 0xFFC8, accessControl = 0x24;
+// The frame of the error records, and registers in it. "states" has a bit for each record, which is set while that holds an error.
+constexpr std::uint64_t records = distributor + 0x20000, features = 0, status = 0x10, details = 0x20, states = 0xE000, count = 0xFFC8;
+constexpr std::uint64_t accessControl = 0x24; // GICD_SAC, in the distributor's frame
 
-// An interrupt controller with error records, and one core.
+// An interrupt controller with error records. It has registers for one core, but no core is connected to it.
 struct ErrorRecordsTest : GICv3IRITest {
-    void begin(kq::ParameterMap parameters, const char *model = "OrbCinder")
+    void beginWith(kq::ParameterMap parameters, const char *model = "OrbCinder")
     {
         parameters.merge({{"CPU-affinities", "0.0.0.0"}, {"reg-base", "0x10000"}, {"reg-base-per-redistributor", "0.0.0.0=0x100000"}});
         gic = make(model, parameters);
         port.connectTo(gic->findPort("qxbus_s"));
     }
+    // What went wrong, from bit 8 on, and the kind of error
     std::uint32_t codes() { return read(records + status) & ras::CodeMask; }
 };
 
 TEST_F(ErrorRecordsTest, KeepTheFirstErrorUntilItIsCleared)
 {
-    begin({{"ITS-count", "0"}});
+    beginWith({{"ITS-count", "0"}});
     write(distributor + 0x40, 1000);
     EXPECT_EQ(read(records + states), 0u) << "it just isn't implemented";
     write(distributor + 0x40, 5000);
@@ -55,7 +58,7 @@ TEST_F(ErrorRecordsTest, TellWhatTheyCanDo)
         {{{"RAS-CFI-support", "1"}, {"RAS-UE-support", "1"}, {"RAS-FI-support", "1"}, {"RAS-UI-support", "1"}}, 0xAA1, 14},
     };
     for (const auto &expected : cases) {
-        begin(expected.parameters);
+        beginWith(expected.parameters);
         EXPECT_EQ(read(records + features), expected.features);
         EXPECT_EQ(read(records + 64 + features), 0u) << "the first one speaks for all";
         EXPECT_EQ(read(records + count), expected.count);
@@ -68,7 +71,7 @@ TEST_F(ErrorRecordsTest, TellWhatTheyCanDo)
 
 TEST_F(ErrorRecordsTest, CanBeHiddenFromNonSecureSoftware)
 {
-    begin({{"ITS-count", "0"}});
+    beginWith({{"ITS-count", "0"}});
     EXPECT_EQ(read(distributor + accessControl), 6u);
     EXPECT_EQ(read(records + features, true), 1u);
     write(distributor + accessControl, 4, true);
@@ -83,7 +86,7 @@ TEST_F(ErrorRecordsTest, CanBeHiddenFromNonSecureSoftware)
     write(distributor + accessControl, 1);
     write(distributor + accessControl, 0);
     EXPECT_EQ(read(distributor + accessControl), 1u) << "that can be changed once";
-    begin({{"gict-allow-ns-reset", "0"}});
+    beginWith({{"gict-allow-ns-reset", "0"}});
     EXPECT_EQ(read(distributor + accessControl), 4u);
 }
 
@@ -106,18 +109,18 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
         {{{distributor + control, 0x32}, {power, 0}, {firstCore + control, 1}, {setMessage, 100}}, 40, illegalAccess, 100},
     };
     for (const auto &error : errors) {
-        begin({{"ITS-count", "0"}, {"direct-lpi-support", "1"}});
+        beginWith({{"ITS-count", "0"}, {"direct-lpi-support", "1"}});
         for (const auto &[address, value] : error.writes)
             write(address, value);
         EXPECT_EQ(codes(), error.code << 8 | error.kind);
         EXPECT_EQ(read(records + details), error.details) << error.code;
     }
-    begin({{"ITS-count", "0"}});
+    beginWith({{"ITS-count", "0"}});
     write(distributor + control, 1 << 6 | 1);
     EXPECT_EQ(read(distributor + control) & (1 << 6 | 1), 0u) << "the write is dropped";
 
-    // Nobody answers this redistributor, so that its core never gets ready.
-    begin({{"ITS-count", "0"}});
+    // No core is connected that would answer the controller: once it begins to wake up or to fall asleep, it never gets done.
+    beginWith({{"ITS-count", "0"}});
     for (const std::uint32_t coreSleeps : {0, 2})
         write(firstCore + waker, coreSleeps);
     EXPECT_EQ(read(records + states), 0u) << "a core may be put to sleep while it wakes up";
@@ -141,7 +144,7 @@ TEST_F(ErrorRecordsTest, SayWhichRegisterRefusedAnAccess)
                  {"write-only", distributor, writeOnly, false, 2, isWord | reads}, {"reserved, of a core", firstCore, reserved, true, 0, isByte},
                  {"read-only, of a translation service", distributor + 0x40000, readOnly, true, 2, isWord}};
     for (const auto &[what, frame, offset, isWrite, log2Size, syndrome] : cases) {
-        begin({{"ITS-count", "1"}});
+        beginWith({{"ITS-count", "1"}});
         write(firstCore + 0x24, 0);
         std::uint64_t value = 0;
         EXPECT_EQ(isWrite ? generator.write(attributes(false), frame + offset, {&value, log2Size}) : generator.read(attributes(false), frame + offset, {&value, log2Size}), qx::Tx_Result::Ok);
@@ -181,7 +184,7 @@ TEST_F(ErrorRecordsTest, SayWhichTableMemoryRefuses)
         std::uint32_t code, id;
     } cases[] = {{properties, 64, message}, {pendingTable, 68, firstMessage}};
     for (const auto &[refused, code, id] : cases) {
-        begin({{"ITS-count", "0"}, {"direct-lpi-support", "1"}});
+        beginWith({{"ITS-count", "0"}, {"direct-lpi-support", "1"}});
         RefusingMemory memory(gic->findPort("qxbus_m"));
         memory.refused = refused;
         write(distributor + control, 0x32);
@@ -200,7 +203,7 @@ TEST_F(ErrorRecordsTest, SayWhichTableMemoryRefuses)
 // OrbEmber has error records, too, but notes nothing in them.
 TEST_F(ErrorRecordsTest, StayEmptyInOrbEmber)
 {
-    begin({}, "OrbEmber");
+    beginWith({}, "OrbEmber");
     write(distributor + 0x40, 5000);
     EXPECT_EQ(read(records + states), 0u);
     EXPECT_EQ(read(records + count), 14u);

@@ -1124,25 +1124,25 @@ TEST_F(GuestsTest, GetMessagesOfDevicesWithoutTheirHypervisor)
     command({0x29, std::uint64_t{guest} << 32, valid | frames[0], pendingOfGuest | 15});                                  // VMAPP
     command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{doorbell} << 32 | message, 0}); // VMAPTI
     write64(frames[0] + propertyBase, propertiesOfGuest | 15);
-    write64(frames[0] + control, valid | pendingOfGuest);
+    write64(frames[0] + pendingBase, valid | pendingOfGuest);
     sendMessage();
     EXPECT_EQ(cores[0].takeForGuest(), message);
-    EXPECT_FALSE(waits());
+    EXPECT_FALSE(isPendingInMemory());
     EXPECT_EQ(cores[0].offered, none);
 
-    write64(frames[0] + control, 0);
+    write64(frames[0] + pendingBase, 0);
     sendMessage();
     EXPECT_EQ(cores[0].offeredToGuest, none);
     EXPECT_EQ(cores[0].take(), doorbell) << "wakes the hypervisor";
-    EXPECT_TRUE(waits());
+    EXPECT_TRUE(isPendingInMemory());
 
     command({0x22, std::uint64_t{guest} << 32, frames[1], 0}); // VMOVP
     write64(frames[1] + propertyBase, propertiesOfGuest | 15);
-    write64(frames[1] + control, valid | pendingOfGuest);
+    write64(frames[1] + pendingBase, valid | pendingOfGuest);
     EXPECT_EQ(cores[1].offeredToGuest, message);
-    write64(frames[1] + control, 0);
+    write64(frames[1] + pendingBase, 0);
     EXPECT_EQ(cores[1].offeredToGuest, none);
-    EXPECT_EQ(access<std::uint64_t>(frames[1] + control, false), pendingOfGuest | pendingLast);
+    EXPECT_EQ(access<std::uint64_t>(frames[1] + pendingBase, false), pendingOfGuest | pendingLast);
 }
 
 TEST_F(GuestsTest, TakeMessagesOnceEvenIfTheirCoreIsBusy)
@@ -1150,13 +1150,13 @@ TEST_F(GuestsTest, TakeMessagesOnceEvenIfTheirCoreIsBusy)
     command({0x29, std::uint64_t{guest} << 32, valid | frames[0], pendingOfGuest | 15});             // VMAPP
     command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{doorbell} << 32 | message, 0}); // VMAPTI
     write64(frames[0] + propertyBase, propertiesOfGuest | 15);
-    write64(frames[0] + control, valid | pendingOfGuest);
+    write64(frames[0] + pendingBase, valid | pendingOfGuest);
     sendMessage();
     cores[0].isBusy = true;
-    write64(frames[0] + control, 0);
+    write64(frames[0] + pendingBase, 0);
     EXPECT_EQ(cores[0].takeForGuest(), message);
     cores[0].catchUp();
-    EXPECT_FALSE(waits());
+    EXPECT_FALSE(isPendingInMemory());
 }
 
 struct InvalidationTest : GuestsTest {
@@ -1171,7 +1171,7 @@ TEST_F(InvalidationTest, ReachesTheGuestThatRuns)
         command({0x29, std::uint64_t{guest} << 32, valid | frames[0], pendingOfGuest | 15});             // VMAPP
         command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{doorbell} << 32 | message, 0}); // VMAPTI
         write64(frames[0] + propertyBase, propertiesOfGuest | 15);
-        write64(frames[0] + control, valid | pendingOfGuest);
+        write64(frames[0] + pendingBase, valid | pendingOfGuest);
         sendMessage();
         EXPECT_EQ(cores[0].offeredToGuest, none);
         memory[propertiesOfGuest + message - firstMessage] = isOn;
@@ -1179,7 +1179,7 @@ TEST_F(InvalidationTest, ReachesTheGuestThatRuns)
         EXPECT_EQ(cores[0].offeredToGuest, none) << "one of the hypervisor's";
         write64(frames[0] + reg, ofGuest | message);
         EXPECT_EQ(cores[0].takeForGuest(), message) << reg;
-        write64(frames[0] + control, 0);
+        write64(frames[0] + pendingBase, 0);
     }
 }
 
@@ -1212,8 +1212,8 @@ TEST_F(GuestsTest, LeaveMessagesToTheNextKernel)
     kq::connectPorts(reset, gic->findPort("reset"));
     reset.drive(true);
     reset.drive(false);
-    write(distributor + ::control, 0x30);
-    write(distributor + ::control, 0x37);
+    write(distributor + control, 0x30);
+    write(distributor + control, 0x37);
     write64(frames[0] + 0x70, properties | 15);
     write64(frames[0] + 0x78, pendingTable);
     write(frames[0], 1);
@@ -1263,12 +1263,12 @@ TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
             guest.mayRing |= std::exchange(guest.home, core) != core;
         } else if (what == 4 && !guest.runs && !isBusy) {
             guest.core = core;
-            write64(frames[core] + control, valid | bothGroups | number);
+            write64(frames[core] + pendingBase, valid | bothGroups | number);
             guest.runs = true;
         } else if (what == 5 && guest.runs) {
             const std::uint64_t reason = std::array<std::uint64_t, 3>{0, comesBack, asksForDoorbell}[random() % 3];
             guest.mayRing = reason == asksForDoorbell;
-            write64(frames[guest.core] + control, reason | number);
+            write64(frames[guest.core] + pendingBase, reason | number);
             guest.runs = false;
         } else if (what == 6 && guest.runs && guest.waits) {
             EXPECT_EQ(cores[guest.core].takeForGuest(), message + number);
@@ -1322,11 +1322,11 @@ TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
         write64(frame + propertyBase, valid | allGuests);
     command({0x29 | 3 << 8 | propertiesOfGuest, std::uint64_t{guest} << 32 | doorbell, valid | frames[0], pendingOfGuest | 15});
     command({0x23 | enabled | inGroup1 | 10 << 20 | std::uint64_t{id} << 32, std::uint64_t{guest} << 32, 0, 0}); // VSGI
-    write64(frames[0] + control, valid | bothGroups | guest);
+    write64(frames[0] + pendingBase, valid | bothGroups | guest);
     write64(send, std::uint64_t{guest} << 32 | id);
     EXPECT_EQ(cores[0].takeForGuest(), id);
 
-    write64(frames[0] + control, asksForDoorbell | guest);
+    write64(frames[0] + pendingBase, asksForDoorbell | guest);
     write64(send, std::uint64_t{guest} << 32 | id);
     EXPECT_EQ(cores[0].take(), doorbell);
     write64(send, std::uint64_t{guest} << 32 | (id + 1));
@@ -1335,7 +1335,7 @@ TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
     EXPECT_EQ(read(frames[0] + query + 8), 3u << id);
 
     command({0x22, std::uint64_t{guest} << 32, valid | frames[1], doorbell});
-    write64(frames[1] + control, valid | bothGroups | guest);
+    write64(frames[1] + pendingBase, valid | bothGroups | guest);
     EXPECT_EQ(cores[1].takeForGuest(), id);
     EXPECT_EQ(cores[1].offeredToGuest, none) << "the other one is off";
 }
@@ -1354,7 +1354,7 @@ TEST_F(PartitionedTest, TablesAreReadForThePartitionThatSoftwareNames)
     EXPECT_EQ(read(service + 0x10), 0xFF000Fu);
     write(service + ofService, 0x20003);
     command({0x05, 0, 0, 0}); // SYNC
-    EXPECT_EQ(labels[queue], 2ull << 55 | 3ull << 39);
+    EXPECT_EQ(partitions[queue], 2ull << 55 | 3ull << 39);
     write(service + ofService, 0x20010);
     EXPECT_EQ(read(service + ofService), 0u) << "there is no such partition";
 
@@ -1362,7 +1362,7 @@ TEST_F(PartitionedTest, TablesAreReadForThePartitionThatSoftwareNames)
     write64(frames[2] + 0x70, properties | 15);
     write64(frames[2] + 0x78, pendingTable);
     write(frames[2], 1);
-    EXPECT_EQ(labels[pendingTable], 5ull << 39);
+    EXPECT_EQ(partitions[pendingTable], 5ull << 39);
 }
 
 TEST(GICv3Products, HaveTheirOwnParametersPortsAndFrames)

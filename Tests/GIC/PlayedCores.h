@@ -23,6 +23,8 @@ namespace gicTest {
 using namespace GICv3;
 
 constexpr std::uint64_t distributor = 0x10000, firstCore = 0x100000, secondCore = 0x120000, farCore = 0x200000, privateFrame = 0x10000;
+// Offsets of registers. "type" and "waker" are in the frame of a core, "routers" in the distributor's. The others are in both; those of a
+// core's own interrupts are in its privateFrame.
 constexpr std::uint64_t control = 0, type = 8, waker = 0x14, groups = 0x80, enables = 0x100, pending = 0x200, priorities = 0x400, routers = 0x6000;
 constexpr std::uint32_t anyCore = 1u << 31;
 
@@ -128,7 +130,7 @@ inline std::unique_ptr<kq::Component> make(const char *model, const kq::Paramete
 }
 
 // A controller with three cores. All interrupts are enabled. They are in Non-secure group 1, except for the first 32 shared ones, which are
-// in group 0.
+// in group 0. "routing" are the bits of GICD_CTLR that have interrupts routed by affinity.
 struct GICv3IRITest : testing::Test {
     explicit GICv3IRITest(const kq::ParameterMap &more = {}, std::uint32_t routing = 0x30)
     {
@@ -190,7 +192,8 @@ struct GICv3IRITest : testing::Test {
 struct GuestsTest : GICv3IRITest {
     static constexpr std::uint64_t service = 0x400000, translater = service + 0x10040, queue = 0x10000, deviceTable = 0x20000, collectionTable = 0x30000, guestTable = 0x40000;
     static constexpr std::uint64_t properties = 0x50000, pendingTable = 0x60000, propertiesOfGuest = 0x80000, pendingOfGuest = 0x90000, allGuests = 0xA0000;
-    static constexpr std::uint64_t valid = 1ull << 63, propertyBase = 0x20070, control = 0x20078;
+    static constexpr std::uint64_t valid = 1ull << 63, propertyBase = 0x20070;
+    static constexpr std::uint64_t pendingBase = 0x20078; // GICR_VPENDBASER, which names the guest that runs on the core
     static constexpr std::uint32_t message = 8200, doorbell = 8300, event = 5, guest = 3;
     static constexpr std::uint8_t isOn = 0xA1;
 
@@ -235,12 +238,13 @@ struct GuestsTest : GICv3IRITest {
         read(service);
     }
     void sendMessage() { write(translater, event); }
-    bool waits() const { return memory[pendingOfGuest + message / 8] >> message % 8 & 1; }
+    // What memory says, where the controller keeps messages for a guest that doesn't run
+    bool isPendingInMemory() const { return memory[pendingOfGuest + message / 8] >> message % 8 & 1; }
 
     qx::Tx_Result readMemory(qx::ReadTransaction transaction)
     {
         std::memcpy(transaction.record->data, &memory[transaction.address], transaction.record->beatSize());
-        labels[transaction.address & ~0xFFFFull] = transaction.attributes->extendedId;
+        partitions[transaction.address & ~0xFFFFull] = transaction.attributes->extendedId;
         return qx::Tx_Result::Ok;
     }
     qx::Tx_Result writeMemory(qx::WriteTransaction transaction)
@@ -253,7 +257,7 @@ struct GuestsTest : GICv3IRITest {
     qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
     qx::Device device;
     std::uint64_t end = 0;
-    std::map<std::uint64_t, std::uint64_t> labels; // for each table, the bus label of the last access that read it
+    std::map<std::uint64_t, std::uint64_t> partitions; // for each table, the memory partition (MPAM) that its last read was made for
 };
 
 }
