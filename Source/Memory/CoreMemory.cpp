@@ -226,7 +226,7 @@ void CoreMemory::reportCodeMaintenance(const CacheOperation &operation, std::uin
     constexpr std::uint32_t allMemory = 3, virtualRange = 4, lineWithoutCaches = 64;
     if (operation.side != CacheOperation::Instruction)
         return;
-    if (!operation.hasAddress())
+    if (!operation.isByVirtualAddress())
         return coreState->traces->fire(CoreTrace::CodeCacheMaint, allMemory, 0, 0, false);
     const CacheDescriptor &cache = caches.instructionCaches[0];
     const std::uint64_t toEnd = (cache.present() ? cache.geometry().lineLength : lineWithoutCaches) - 1;

@@ -291,17 +291,17 @@ CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
 {
     if (losesCleanedLines && operation.side == CacheOperation::Data && operation.function == CacheOperation::Clean) {
         operation.function = CacheOperation::CleanInvalidate;
-        if (operation.hasAddress())
+        if (operation.isByVirtualAddress())
             operation.scope = CacheOperation::ToCoherency;
     }
     constexpr unsigned byKernel = 32, byHypervisor = 9; // CMOW of SCTLR_ELx and HCRX_EL2
     const bool isConcerned = operation.scope == CacheOperation::ToUnification ? operation.side == CacheOperation::Instruction
-                                                                               : operation.hasAddress() && operation.function == CacheOperation::CleanInvalidate;
+                                                                               : operation.isByVirtualAddress() && operation.function == CacheOperation::CleanInvalidate;
     if (features.checksMaintenance && isConcerned) {
         operation.checksStage1 = exceptionLevel == 0 && hasBit(currentSctlr, byKernel);
         operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
     }
-    const bool discards = operation.side == CacheOperation::Data && operation.hasAddress() && operation.function == CacheOperation::Invalidate;
+    const bool discards = operation.side == CacheOperation::Data && operation.isByVirtualAddress() && operation.function == CacheOperation::Invalidate;
     operation.isWatched = discards && (isAArch64State() || features.debug.watchesMaintenanceInAArch32);
     return operation;
 }

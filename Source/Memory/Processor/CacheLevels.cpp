@@ -144,7 +144,7 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
     maintenance.fire(features.coreIndex, operation.side, function, operation.isPersistent() ? Operation::ToPersistence : operation.scope, operand);
 
     const bool nonSecure = context.space & 1;
-    if (operation.hasAddress())
+    if (operation.isByVirtualAddress())
         return maintainAddress(operation, operand, keepsData);
     if (operation.scope == Operation::ToPhysicalAliasing) {
         Location location{operand, {}};

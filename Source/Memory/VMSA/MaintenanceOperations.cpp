@@ -1,7 +1,8 @@
 #include "Memory/VMSA/MaintenanceOperations.h"
 
-// The TLB maintenance instructions of AArch64 (op0 1, CRn 8; CRn 9 for the nXS forms). "trap" is the bit of HFGITR_EL2 that traps one;
-// it is left out if there is none.
+// The TLB maintenance instructions of AArch64 (op0 1, CRn 8; CRn 9 for the nXS forms). "trap" is the bit of HFGITR_EL2 that traps one; it
+// is left out if there is none. The operands of VAE2 and its relatives have an ASID while EL2 hosts user programs. It is ignored: they
+// remove the entries of all ASIDs, which is more than they have to.
 static constexpr TlbiOperation tlbiRows[] = {
     // name        op1 CRm op2 scope                          target                        address ASID  last   range  trap
     {"VMALLE1",      0, 7, 0, TlbiOperation::Local,          TlbiOperation::El1,           false, false, false, false, 42},

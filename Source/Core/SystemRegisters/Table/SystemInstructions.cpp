@@ -235,7 +235,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
         units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
                 return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
             }, [&mmu = units.mmu, &features = units.features, operation = row.operation]() -> std::optional<MemoryEffect> {
-                const std::uint8_t *const isHeard = operation.hasAddress() ? mmu.maintenanceListeners() : nullptr;
+                const std::uint8_t *const isHeard = operation.isByVirtualAddress() ? mmu.maintenanceListeners() : nullptr;
                 return isHeard ? std::optional(MemoryEffect{.needsWriting = operation.function == Invalidate || features.checksMaintenance, .isHeard = isHeard}) : std::nullopt;
             }));
     }
