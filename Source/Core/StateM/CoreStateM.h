@@ -56,7 +56,8 @@ public:
     // Reads the stack pointer and the address of the first instruction from the vector table.
     void takeReset() override;
 
-    // Whether the core has more than the baseline: faults with a priority of their own, and masks by priority. From version 7 on.
+    // Whether the core has more than the baseline: faults with a priority of their own, and masks by priority. All cores of
+    // version 7 have, and the mainline of version 8.
     bool isMainline() const { return features.architectureVersion == ArchitectureVersion::V7 || features.isV8MProfileVariant2(); }
     bool isHandlerMode() const { return exceptionNumber != 0; }
     bool isPrivileged() const { return exceptionLevel != 0; }
@@ -282,10 +283,11 @@ public:
 
     // --- Exceptions of instructions
     void secureGateway(); // SG: only here may the Non-secure state enter Secure code
-    // The address at which Non-secure code has run on, without a branch, into what may be Secure code. If a gateway is there, the settings
-    // decide whether it lets this code in: the two lowest bits have the strictest MProfileSettings::StraightEntry that does.
+    // The address at which Non-secure code has run on, without a branch, into what may be Secure code. If a gateway is there, cores differ
+    // in whether they let this code in. The two lowest bits tell how it arrived: the strictest MProfileSettings::StraightEntry that it
+    // satisfies.
     std::uint32_t straightEnd = 0;
-    // Whether a load that puts the stack pointer below its limit causes a fault.
+    // Whether a load instruction that puts the stack pointer below its limit causes a fault; 0 if not.
     std::uint32_t isLoadLimited(std::uint32_t word);
     // BXNS and BLXNS. They lead to Non-secure state if bit 0 of the target is clear. Only a call has a return address.
     void branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn);
@@ -453,6 +455,7 @@ private:
     std::uint32_t pushFloatingPoint(std::uint32_t address, bool savesAll, bool hasFault);
     std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes);
     std::uint32_t preserveFloatingPoint();
+    // The caller is the Non-secure code that has called a Secure function.
     bool isCallerWithoutFloatingPoint() const;
     std::uint32_t useFloatingPoint();
     std::uint32_t lookAtCallersFloatingPoint();
@@ -513,7 +516,7 @@ private:
     std::uint32_t signatureKeys[2][2][4] = {}; // by security state, then for privileged and for unprivileged code
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the return code of an exception, if the core sleeps before it returns
-    std::array<std::uint32_t, 16> registersAsleep{}; // R0 to R14 when that sleep began
+    std::array<std::uint32_t, 16> registersAsleep{}; // R0 to R14 when that sleep began, to find those that a debugger changes meanwhile
     bool awaitsTarget = false;           // EPSR.B: the next instruction has to be a landing pad
     void checkTarget();
     bool lockedUp = false, locksUpInHandler = false;

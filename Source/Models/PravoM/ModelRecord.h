@@ -26,8 +26,8 @@ extern const std::span<const ModelRecord> version6Models, version7Models, versio
 constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 
 extern const std::span<const ParameterRow> everyCoreRows;
-extern const std::span<const ParameterRow> cacheWayRows;
-extern const std::span<const ParameterRow> paceRows; // of all models but the smallest ones
+extern const std::span<const ParameterRow> cacheWayRows; // for models with caches: their ways, and whether they hold data
+extern const std::span<const ParameterRow> schedulerRows; // how long a core runs before others get their turn; not for the smallest model
 // Adds tightly coupled memories at their usual addresses, that for instructions first. An impossible size is replaced, with a warning.
 void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled);
 // A port for peripherals, by the code of its region's size; 0 for none

@@ -42,10 +42,10 @@ static constexpr ParameterRow wayRows[] = {
 };
 const std::span<const ParameterRow> cacheWayRows = wayRows;
 
-static constexpr ParameterRow pace[] = {
+static constexpr ParameterRow scheduler[] = {
     number("scheduler_mode", 0, 0, 3, "Control the interleaving of instructions in this processor (0=default long quantum, 1=low latency mode, short quantum and signal checking, 2=lock-breaking mode, long quantum with additional context switches near load-exclusive instructions, 3=ISSCompare)"),
 };
-const std::span<const ParameterRow> paceRows = pace;
+const std::span<const ParameterRow> schedulerRows = scheduler;
 
 void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes)
 {

@@ -65,7 +65,7 @@ std::vector<ParameterRow> rowsOfOdmar()
 
 std::vector<ParameterRow> rowsOfConfigurable()
 {
-    return join({everyCoreRows, paceRows, version6Rows, configurableRows}, {wakeUpController});
+    return join({everyCoreRows, schedulerRows, version6Rows, configurableRows}, {wakeUpController});
 }
 
 constexpr ModelRecord records[] = {

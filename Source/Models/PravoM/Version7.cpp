@@ -19,6 +19,7 @@ constexpr ParameterRow smallRows[] = {
     number("TRACE_LVL", 1, 0, 2, "0: No trace; 1: The core sends text and numbers to trace tools; 2: and its instructions"),
 };
 
+// Users know the floating-point unit as Dovo.
 constexpr ParameterRow floatingPoint = flag("dovo-present", true, "Set whether the model has Dovo support");
 
 constexpr ParameterRow ovratRows[] = {
@@ -77,7 +78,7 @@ MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpui
     return core;
 }
 
-// Adds signal processing and floating point, if there is any.
+// Adds instructions for signal processing, and floating point unless its version is 0.
 void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVersion)
 {
     constexpr std::uint32_t withFloatingPoint = 12;
@@ -92,8 +93,8 @@ void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVers
     }
 }
 
-// The debuggers' port has another name and another identification than on newer models.
-void nameAccessPort(MProfileDescription &core)
+// Adds the port by which external debuggers access memory. Newer models have "debugPort", with another name and identification.
+void addOldDebugPort(MProfileDescription &core)
 {
     static constexpr MProfilePort port[] = {{"ahb_ap", 0, modelPort<&MProfilePorts::debugAccesses>}};
     core.ports.push_back(port);
@@ -104,7 +105,7 @@ MProfileDescription orvik(const kq::ParameterMap &parameters)
 {
     constexpr std::uint32_t revision = 2 << 20;
     MProfileDescription core = small(parameters, 0x412FC231);
-    nameAccessPort(core);
+    addOldDebugPort(core);
     core.features.peripheralId |= revision;
     core.features.romTableId |= 0x4C3 | revision;
     return core;
@@ -113,7 +114,7 @@ MProfileDescription orvik(const kq::ParameterMap &parameters)
 MProfileDescription oskel(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = small(parameters, 0x410FC241);
-    nameAccessPort(core);
+    addOldDebugPort(core);
     core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch});
     core.features.romTableId |= 0x4C4;
     core.unpredictable = chooseStatusAccesses(true);
@@ -168,20 +169,20 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
 
 std::vector<ParameterRow> rowsOfSmall()
 {
-    return join({everyCoreRows, paceRows, version7Rows, smallRows},
+    return join({everyCoreRows, schedulerRows, version7Rows, smallRows},
                 {wakeUpController, number("DBGLVL", 3, 0, 3, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators")});
 }
 
 std::vector<ParameterRow> rowsOfOskel()
 {
-    return join({everyCoreRows, paceRows, version7Rows, smallRows},
+    return join({everyCoreRows, schedulerRows, version7Rows, smallRows},
                 {wakeUpController, floatingPoint,
                  number("DBGLVL", 3, 0, 4, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators; 4: Debug without comparators")});
 }
 
 std::vector<ParameterRow> rowsOfOvrat()
 {
-    return join({everyCoreRows, paceRows, ovratRows, cacheWayRows}, {bigEndian, wakeUpController});
+    return join({everyCoreRows, schedulerRows, ovratRows, cacheWayRows}, {bigEndian, wakeUpController});
 }
 
 constexpr ModelRecord records[] = {

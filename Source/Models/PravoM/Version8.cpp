@@ -933,12 +933,12 @@ std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint
 
 std::vector<ParameterRow> rowsOfPadwin()
 {
-    return withNumbered(join({everyCoreRows, paceRows, productRows, version8_0Rows, padwinRows}, {wakeUpController}), 240, 8);
+    return withNumbered(join({everyCoreRows, schedulerRows, productRows, version8_0Rows, padwinRows}, {wakeUpController}), 240, 8);
 }
 
 std::vector<ParameterRow> rowsOfMainline8_0()
 {
-    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
+    return withNumbered(join({everyCoreRows, schedulerRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
 }
 
 std::vector<ParameterRow> rowsOfPelko()
@@ -958,21 +958,21 @@ std::vector<ParameterRow> rowsOfPindro()
 
 std::vector<ParameterRow> rowsOfPlovo()
 {
-    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows, customRows, settledRows},
+    return withNumbered(join({everyCoreRows, schedulerRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows, customRows, settledRows},
                              {vectors, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfLobrin()
 {
-    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows, settledRows},
+    return withNumbered(join({everyCoreRows, schedulerRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows, settledRows},
                              {vectors, signatures, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfSarn8M()
 {
-    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, paceRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, customRows, architectureRows}, {wakeUpController}), 496, 256);
+    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, schedulerRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, customRows, architectureRows}, {wakeUpController}), 496, 256);
     static const auto targets = [] {
         std::array<std::string, 16> names;
         for (std::size_t word = 0; word < names.size(); ++word)
