@@ -79,11 +79,11 @@ private:
     IntervalMap<accessMode> writeModes{accessMode::Device};
     IntervalMap<Region<const std::uint8_t>> readRegions{{}};
     IntervalMap<Region<std::uint8_t>> writeRegions{{}};
-    PageGroups<std::unique_ptr<MemoryPage>, 1024> pages;
+    PageGroups<std::unique_ptr<MemoryPage>, 1024> pages; // made at the first access, from the modes, regions and storage above
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
     bool isMissingDeviceReported = false;
-    LegacyTransactionForwarder forwarder;
+    LegacyTransactionForwarder forwarder; // for masters that send whole transactions and open no channels
 };
 
 } // namespace qx

@@ -44,7 +44,7 @@ struct MemoryAttributes {
         CacheMaintenance = 1 << 19,
         Locked = 1 << 20,
         NonAddressRouted = 1 << 22,
-        ExtendedSecurity = 1 << 26, // realm with NonSecure, root without
+        ExtendedSecurity = 1 << 26, // the access is to the Realm space (with NonSecure) or to the Root space (without)
     };
     static constexpr unsigned outerShift = 4;
     static constexpr std::uint32_t noMaster = ~std::uint32_t{0};
@@ -72,7 +72,7 @@ struct MemoryAttributes {
 // "pND-u0x0-m0x1-ish-C-C": privilege, security, data or instruction, user flags, master, shareability, inner and outer memory type.
 std::ostream &operator<<(std::ostream &stream, const MemoryAttributes &attributes);
 
-// What a request asks of caches on its way.
+// What a request asks of caches on its way. Traces report these numbers, and slave_config_t::servedKinds has a bit for each.
 enum class TransactionKind : std::uint8_t {
     ReadNoSnoop, ReadOnce, ReadClean, ReadShared, ReadNotSharedDirty, ReadUnique,
     CleanShared, CleanInvalid, MakeInvalid, CleanUnique, MakeUnique,
@@ -81,7 +81,7 @@ enum class TransactionKind : std::uint8_t {
     Count
 };
 
-// The kind that fits the shareability of the access: one that nobody else sees needs no snoop.
+// The TransactionKind that fits the shareability of the memory: what no other master shares needs no snoop.
 TransactionKind lookupAccessClass(TransactionKind kind, const MemoryAttributes &attributes);
 
 // One access as the components on its way see it: what it moves and, in the answer, which host memory may be used directly from now on. The
@@ -102,7 +102,9 @@ struct TransactionRecord {
     // The direct-access answer. The host pointers belong to granted.lo.
     bool allowDMI = false;                  // the master asks for it; cleared on the way where it is forbidden
     bool revokeReadOnWrite = false;         // the master wants to be told when what it reads is written
-    bool onlyWatches = false;               // ... and nothing else: units that trace accesses may let the grant pass
+    // The master wants the grant only to be told of writes, and won't use the host pointers for accesses: units that have to see every
+    // access may let this grant pass.
+    bool onlyWatches = false;
     std::uint8_t *readHost = nullptr;
     std::uint8_t *writeHost = nullptr;
     AddressRange granted;
@@ -110,7 +112,7 @@ struct TransactionRecord {
     std::uint64_t writeLatency = 0;
 
     // The allocation tags of the 4 KiB page of the address, when the master asks and the memory has them: a byte for each
-    // 16 bytes, with the tag in its lower half. The pointer is valid as long as the route.
+    // 16 bytes, with the tag in its lower half. The pointer is valid until the master is told that its direct access has ended.
     bool wantsTags = false;
     std::uint8_t *pageTags = nullptr;
 
@@ -119,7 +121,7 @@ struct TransactionRecord {
 
     std::uint64_t beatSize() const { return log2Size == noData ? 0 : std::uint64_t{1} << log2Size; }
     std::uint64_t length() const { return beatSize() * count; }
-    // 1, 2, 4, 8 and 16 bytes; any other size moves no data.
+    // Takes the size in bytes: 1, 2, 4, 8 or 16. With any other, the access moves no data.
     void setLog2Size(std::uint32_t bytes);
 
     // Notes the response of the current beat and goes on to the next; false when that was the last one,

@@ -31,7 +31,7 @@ public:
     template<auto Function, class Owner>
     void removeBehaviour(Owner *owner) { Shape::removeBehaviour(bind<Function>(owner)); }
 
-    // Called only while nothing is bound on any joined connector.
+    // Called only by calls on this connector, and only while nothing is bound on any joined one.
     template<auto Function, class Owner>
     void addDefaultBehaviour(Owner *owner) { Shape::addDefaultBehaviour(bind<Function>(owner)); }
 
@@ -127,7 +127,7 @@ private:
     }
 };
 
-// A behaviour that the port's owner implements and components above it call, such as "reset".
+// A behaviour that the port's owner implements, such as "reset". The connectors that were connected to this one call it.
 template<class Signature>
 class SlaveConnector : public TypedConnector<Signature, DirectedConnectorBase> {
 public:
@@ -140,7 +140,7 @@ public:
     }
 };
 
-// A behaviour that the port's owner calls and a component above it implements, such as "message".
+// A behaviour that the port's owner calls, such as "message". The connectors that were connected to this one implement it.
 template<class Signature>
 class MasterConnector : public TypedConnector<Signature, DirectedConnectorBase> {
 public:

@@ -79,7 +79,7 @@ protected:
     // Where a call goes: straight to the implementation if there is exactly one.
     Callable target;
     const std::vector<Callable> *called = nullptr; // the implementations that the target calls
-    std::vector<Callable> bindings;
+    std::vector<Callable> bindings; // this connector's own implementations, without defaults
 
 private:
     enum class Reach : std::uint8_t { Unknown, Nothing, Defaults, Something };
@@ -94,7 +94,7 @@ private:
     Reach reach = Reach::Unknown; // what a call would reach, unknown before the first one after a change
     Dispatcher *const dispatcher;
     std::vector<Callable> defaults;
-    std::vector<std::unique_ptr<IndexedBehaviour>> owned;
+    std::vector<std::unique_ptr<IndexedBehaviour>> owned; // the objects of those bindings that receive an index
 };
 
 // A connector without direction: all that are joined, however indirectly, form one group, and a call on any of
@@ -137,7 +137,7 @@ public:
     void dump() override;
     DirectedConnectorBase *asDirectedConnectorBase() override { return this; }
 
-    // A local connector offers only its own bindings to callers.
+    // A call on a local connector, or one that reaches it from others, goes no further: only its own implementations are called.
     void setLocal(bool newLocal);
     bool isLocal() const { return local; }
 

@@ -71,10 +71,12 @@ private:
         StaticPowerPolicy = 1 << 3,
         StaticOperatingPolicy = 1 << 4,
     };
+    // What traces report. DisabledOnce: software has unlocked the device until it is off again. Woken: a wake request has come.
     enum class Transition : std::uint32_t { Started, Pending, Resumed, Accepted, Denied, Unsupported, Ignored };
     enum class Lock : std::uint32_t { Enabled, Disabled, DisabledOnce, Active };
     enum class Activity : std::uint32_t { Received, Sent, Woken };
-    // Registers that keep what software writes. Only Unlock has an effect, too.
+    // Registers that keep what software writes. Only Unlock has an effect, too: transitions take no time, and the device goes to emulated
+    // modes when the policy or the device itself asks for them, whatever Emulation says.
     enum Stored { Emulation, Unlock, PowerControl, PowerTest, FunctionalRatio, FullRatio, MemoryRatio, EntryDelay0, EntryDelay1, DeviceDelay0, DeviceDelay1, storedCount };
 
     void reset();
@@ -128,12 +130,15 @@ private:
 
     const kq::ParameterMap parameters;
     const bool isForCore, deviceStartsItself, hasLock; // deviceStartsItself: after a reset, the core is on without being asked
-    const bool reportsOnlyLocks; // LockedOff means that the device is locked; before revision D, also that it has reached a dynamic policy
+    // Whether the interrupt LockedOff only means that the device is locked, as from revision D on. Otherwise it also means that the device
+    // has gone down to the mode of a dynamic policy.
+    const bool reportsOnlyLocks;
     const std::uint32_t identification0, identification1, implementer;
     const std::uint32_t staticModes, dynamicModes; // supported modes, a bit for each
 
     Policy policy, status;
-    // The policy in force. "policy" differs from it while it is pending, and "status" from a reset until software writes a policy.
+    // Whether the policy in force is dynamic. The registers can tell otherwise: PPU_PWPR has what software wrote last, which may still
+    // wait, and PPU_PWSR shows a static policy after a reset, until software writes one.
     bool isPowerDynamic = false, isOperatingDynamic = false;
     bool isPending = false; // a static policy waits until the device reports less activity
     bool isLockEngaged = false, wasLocked = false;
@@ -146,7 +151,8 @@ private:
     bool isRequesting = false, hasReportedMeanwhile = false; // the device is answering a request; its activity has changed since
     std::optional<bool> isWoken; // the level of "wakerequest", once it has been driven
     bool isWakeDelayed = false;
-    PowerMode reportedStatus = PowerMode::OffEmulated; // last value of "ppuhwstat"
+    // The last value of "ppuhwstat". After a reset it is a mode that the device can't have then, so that the port is driven again.
+    PowerMode reportedStatus = PowerMode::OffEmulated;
 
     qx::BusSlave slave;
     qx::Device device;
@@ -166,7 +172,7 @@ private:
     qx::RegisterFrame<PPUv1> frame;
 
     kq::ComponentTrace traces;
-    struct View;
+    struct View; // the unit as debuggers see it
     const std::unique_ptr<View> view;
     SavedParameters savedParameters{parameters};
     std::unique_ptr<CheckpointVector> checkpoint;
