@@ -229,7 +229,7 @@ private:
     void decodeVectorConversion();
     void decodeElementStructureLoadStore();
 
-    // --- What came later and has no condition
+    // --- Instructions without a condition, which later versions have added. Most are in AArch32DecoderVectorExtra.cpp.
     void decodeUnconditionalExtension();
     void decodeComplexAddMultiply();
     void decodeComplexMultiplyByElement();

@@ -2,8 +2,8 @@
 
 #include "Translator/VectorEncodings.h"
 
-// Decodes the Advanced SIMD instructions that later versions have added in the encodings of coprocessors. The form of a sum of products has
-// the size of the sums.
+// Decodes the Advanced SIMD instructions that later versions have added in the encodings of coprocessors. Where they add up products, the
+// form has the size of the sums; only the long form for products of halves has that of the factors.
 
 using namespace vectors;
 using enum VectorTwoSource;
@@ -15,6 +15,8 @@ constexpr VectorForm fourSingles{Float, 2, 4};
 
 }
 
+// Finds the function for an instruction, and checks for all of them that software may access the vector registers. Words that are no
+// instruction are UNDEFINED.
 void AArch32Decoder::decodeUnconditionalExtension()
 {
     const std::uint32_t coprocessor = bits(11, 8);
@@ -64,7 +66,7 @@ void AArch32Decoder::decodeFpMultiplyLong(bool byScalar)
     const bool quad = bit(6), isBFloat16 = !bit(23) && bits(21, 20) == 3;
     const std::uint32_t index = bits(5, 5) << 1 | bits(3, 3), scalar = bits(2, 0);
     if (isBFloat16) {
-        // Q chooses which elements are multiplied; the sums always fill two registers.
+        // VFMAB and VFMAT. Q chooses whether the even or the odd elements are multiplied; all vectors are Q registers in any case.
         const VectorTwoSource operation = quad ? BFloat16MultiplyAddOdd : BFloat16MultiplyAddEven;
         if (!features.hasAArch32Bf16 || bit(24) || bit(12) || bit(16) || (!byScalar && bit(0)))
             return replaceWithUndefined();
@@ -75,7 +77,7 @@ void AArch32Decoder::decodeFpMultiplyLong(bool byScalar)
     const bool isAllocated = !bit(24) && (byScalar ? !bit(23) && !bit(21) : bits(21, 20) == 2);
     if (!features.hasFp16Fmlal || !isAllocated || (quad && bit(12)))
         return replaceWithUndefined();
-    // Without Q, each source is an S register with two halves.
+    // VFMAL and VFMSL. Without Q, each source is an S register with two halves.
     const VectorTwoSource operation = bit(byScalar ? 20 : 23) ? MultiplySubtract : MultiplyAdd;
     const VectorForm form{Float, 1, quad ? 4u : 2u, VectorShape::Long};
     const Reg n = quad ? dn() : sn();

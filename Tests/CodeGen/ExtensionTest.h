@@ -20,9 +20,9 @@ struct ExtensionParameter {
     bool onHost = true; // whether host instructions for vectors may be used; else translated code calls routines for them
 };
 
-// Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. The A64 instructions find the old
-// destination in V0 and the sources in V1 and V2. They leave the result in V0. V2 is copied back to the second source, too, for
-// instructions that change both registers.
+// Compares instructions on the extension registers of AArch32 (floating point and vectors) with A64 instructions that do the same. The A64
+// instructions find the old destination in V0 and the sources in V1 and V2. They leave the result in V0. V2 is copied back to the second
+// source, too, for instructions that change both registers.
 class Extensions : public testing::TestWithParam<ExtensionParameter> {
 protected:
     using U32 = std::uint32_t;
@@ -35,7 +35,7 @@ protected:
         unsigned number;
 
         unsigned bytes() const { return kind == 'q' ? 16 : kind == 'd' ? 8 : 4; }
-        unsigned offset() const { return number * (kind == 'q' || kind == 'd' ? 8 : 4); } // Q registers are numbered as D registers
+        unsigned offset() const { return number * (kind == 'q' || kind == 'd' ? 8 : 4); } // a Q register has the number of its first D register
         // Encodes the number: four bits of it at "field", and the fifth at "apart".
         U32 encode(unsigned field, unsigned apart) const
         {

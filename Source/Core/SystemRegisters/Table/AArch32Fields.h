@@ -2,7 +2,8 @@
 
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 
-// The fields that debuggers show of registers that only AArch32 has, or has in another form.
+// The fields that debuggers show of registers that only AArch32 has, or has in another form. Users' scripts know their names and texts,
+// also odd ones such as "CLIDR_CTYPE8" for LoUIS: don't correct them.
 namespace registerTable {
 
 inline constexpr Field midr32Fields[] = {
@@ -14,7 +15,7 @@ inline constexpr Field ctr32Fields[] = {
     {"IminLine", 0, 4, "IminLine"}, {"L1Ip", 14, 2, "L1Ip"}, {"DminLine", 16, 4, "DminLine"},
 };
 
-// CCSIDR2 has the number of sets on cores that count them with more bits.
+// On cores with a wide cache index, CCSIDR has no room for the number of sets, which is in CCSIDR2.
 inline constexpr Guard *hasWideCacheIndex = has<&CoreFeatures::hasWideCacheIndex>;
 inline bool hasNarrowCacheIndex(const CoreFeatures &features) { return !features.hasWideCacheIndex; }
 
@@ -125,10 +126,12 @@ inline constexpr Field nmrrFields[] = {
     {"OR4", 24, 2, "NMRR_OR4"}, {"OR5", 26, 2, "NMRR_OR5"}, {"OR6", 28, 2, "NMRR_OR6"}, {"OR7", 30, 2, "NMRR_OR7"},
 };
 
+// Of MAIR0 and AMAIR0
 inline constexpr Field lowerAttributes[] = {
     {"Attr0", 0, 8, "Attr0"}, {"Attr1", 8, 8, "Attr1"}, {"Attr2", 16, 8, "Attr2"}, {"Attr3", 24, 8, "Attr3"},
 };
 
+// Of MAIR1 and AMAIR1
 inline constexpr Field upperAttributes[] = {
     {"Attr4", 0, 8, "Attr4"}, {"Attr5", 8, 8, "Attr5"}, {"Attr6", 16, 8, "Attr6"}, {"Attr7", 24, 8, "Attr7"},
 };

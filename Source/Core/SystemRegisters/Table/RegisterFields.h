@@ -2,7 +2,7 @@
 
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
-// The fields that debuggers show of identification and control registers.
+// The fields that debuggers show of identification and control registers. Bits without a row are only shown in the register's whole value.
 namespace registerTable {
 
 template <auto field, unsigned level = 1>
