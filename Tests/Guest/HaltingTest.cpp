@@ -936,3 +936,53 @@ TEST(Halting, AnIllegalReturnToA32CodeIsNotToT32Code)
     EXPECT_EQ(debugger.core.r[14], 0x44u);
     EXPECT_FALSE(debugger.core.banked.spsr & t32);
 }
+
+// A32 instructions of a debugger read and choose the instruction set of the program. Others leave its PC alone.
+TEST(Halting, DebuggersFindT32CodeBeforeVersion8)
+{
+    constexpr std::uint32_t thumbLoop = 0x200, otherLoop = 0x300, t32 = 1 << 5, sendsInstructions = 1 << 13, halt = 1, restart = 2;
+    constexpr std::uint32_t readStatus = 0xE10F0000, writeStatus = 0xE12FF000, readPc = 0xE1A0000F, nop = 0xE320F000, exchange = 0xE12FFF10, toDebugger = 0xEE000E15;
+    Pravo32Kernel kernel;
+    kernel.mov(3, thumbLoop | 1);
+    kernel.word(0xE12FFF13); // bx r3
+    kernel.at(thumbLoop);
+    kernel.halfwords({0xE7FE}); // b .
+    kernel.at(otherLoop);
+    kernel.add(4, 1);
+    kernel.branch(otherLoop);
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    ClassicRegisterBlock debugger(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
+    debugger.debug.setInput(Input::Enable, true);
+    const auto write = [&](std::uint32_t offset, std::uint32_t value) { EXPECT_TRUE(debugger.write(offset, 4, value, {})) << std::hex << offset; };
+    const auto read = [&](std::uint32_t offset) {
+        std::uint64_t value = 0;
+        EXPECT_TRUE(debugger.read(offset, 4, value, {})) << std::hex << offset;
+        return static_cast<std::uint32_t>(value);
+    };
+    const auto execute = [&](std::uint32_t instruction) {
+        write(EDITR, instruction);
+        machine.run(10);
+        read(EDSCR);
+    };
+    const auto result = [&](std::uint32_t instruction) {
+        execute(instruction);
+        execute(toDebugger);
+        return read(DTRTX);
+    };
+    machine.run(1000);
+    write(OSLAR, 0);
+    write(EDRCR, halt);
+    machine.run(1000);
+    write(EDSCR, sendsInstructions | haltingDebug);
+    EXPECT_TRUE(result(readStatus) & t32);
+    execute(writeStatus);
+    execute(nop);
+    EXPECT_TRUE(result(readStatus) & t32);
+    EXPECT_EQ(result(readPc), thumbLoop + 4);
+    execute(0xE3A00C03); // mov r0, #otherLoop
+    execute(exchange);
+    write(EDRCR, restart);
+    machine.run(1000);
+    EXPECT_GT(machine.getCore().getState().readRegisterByIndex(4), 100u);
+}

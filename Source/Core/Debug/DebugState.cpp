@@ -16,10 +16,14 @@ namespace {
 constexpr std::uint32_t modeBits = 0x1F, interruptMasks = 0x3C0, stepBit = 1u << 21, illegalStateBit = 1u << 20;
 constexpr std::uint32_t t32Bit = 1u << 5, instructionSetBits = 0x0700FC20; // J, IT and T
 
-// MOV and its like, and BX
+// A32 instructions that a debugger gives the core
+constexpr bool isBranchExchange(std::uint32_t a32) { return (a32 & 0x0FFFFFF0) == 0x012FFF10; }
+constexpr bool readsStatus(std::uint32_t a32) { return (a32 & 0x0FFF0FFF) == 0x010F0000; }
+constexpr bool writesWholeStatus(std::uint32_t a32) { return (a32 & 0x0FFFFFF0) == 0x012FF000; }
 constexpr bool writesPc(std::uint32_t a32)
 {
-    return (a32 & 0x0C00F000) == 0x0000F000 && (a32 & 0x01900000) != 0x01100000;
+    const bool isCalculation = (a32 & 0x0C00F000) == 0x0000F000 && (a32 & 0x01800000) != 0x01000000;
+    return isCalculation || isBranchExchange(a32);
 }
 
 }
@@ -92,14 +96,22 @@ void DebugState::leave()
         core.branchRecords->restarted(core.pc);
 }
 
-// The debugger reads and sets the program's PC by instructions that move from and to the PC.
+// The debugger reads and sets the program's PC and instruction set by instructions that move from and to the PC and the CPSR.
 void DebugState::executeClassic(std::uint32_t instruction)
 {
     constexpr std::uint64_t readAhead = 4; // A32 code reads the PC further ahead than T32 code, by this
+    if (writesWholeStatus(instruction)) // others, as those that only change the mode, leave the instruction set alone
+        core.restartStatus = core.readRegisterByIndex(instruction & 15);
     core.pc = core.restartAddress - (core.restartStatus & t32Bit ? readAhead : 0);
     core.getTranslationContext()->runGivenInstruction(instruction);
+    if (readsStatus(instruction)) {
+        const std::uint32_t target = instruction >> 12 & 15;
+        core.writeRegisterByIndex(target, core.readRegisterByIndex(target) | (core.restartStatus & instructionSetBits));
+    }
     if (writesPc(instruction)) {
         core.restartAddress = core.pc;
+        if (isBranchExchange(instruction))
+            core.restartStatus &= ~std::uint64_t{t32Bit};
         core.restartStatus |= core.getPstateAsSpsr() & t32Bit;
     }
     core.pc = core.restartAddress;
