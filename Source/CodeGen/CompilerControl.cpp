@@ -8,7 +8,6 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
-#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
@@ -644,7 +643,7 @@ bool Compiler::readsCounterNearby() const
         if (holder && holder->guestCode)
             word = holder->guestCode->fetchWord(address);
         else
-            state.memory->currentSpace().read(address, &word, sizeof word, 1);
+            state.debugger->readProgram(address, &word, sizeof word, isT32() ? 2 : 4);
         if (isT32())
             word = word << 16 | word >> 16;
         if (std::ranges::any_of(isA64() ? reads64 : reads32, [word](const auto &read) { return (word & read.mask) == read.bits; }))

@@ -2,13 +2,12 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreExtensions.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateM/CustomDatapaths.h"
 #include "Debug/CoreObjectLoader.h"
 #include "Features/CoreFeatures.h"
 #include "Disassembler/InstructionPrinter.h"
-#include "Memory/CoreMemory.h"
-#include "Memory/MemorySpace.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -82,17 +81,10 @@ CoreDisassembler::Mode CoreDisassembler::getCurrentMode() const
     return ofInstructionSet[core.getState().getInstructionSetState()];
 }
 
-// Instructions are little-endian, whatever data is.
 template <class Unit>
 bool CoreDisassembler::read(std::uint64_t address, Unit &value) const
 {
-    std::uint8_t bytes[sizeof(Unit)];
-    if (core.getMemory().currentSpace().read(address, bytes, 1, sizeof bytes) != sizeof bytes)
-        return false;
-    value = 0;
-    for (std::size_t i = 0; i < sizeof bytes; ++i)
-        value |= static_cast<Unit>(Unit{bytes[i]} << 8 * i);
-    return true;
+    return core.getState().debugger->readProgram(address, &value, sizeof value, sizeof value);
 }
 
 CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, std::string &opcode, std::string &text, Mode mode,

@@ -162,13 +162,26 @@ std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer,
     return moved;
 }
 
+// In big-endian memory as cores have it before version 7, the bytes and halfwords of each word lie in reverse order.
+template <class Access>
+std::uint32_t MemorySpace::transferInOrder(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count)
+{
+    constexpr std::uint32_t word = 4;
+    if (isPhysical() || unitSize >= word || !memory.getMemoryAccess().getControls().hasBytesFromAbove)
+        return transfer<Access>(address, buffer, unitSize, count);
+    std::uint32_t moved = 0;
+    while (moved < count && transfer<Access>((address + std::uint64_t{moved} * unitSize) ^ (word - unitSize), buffer + std::size_t{moved} * unitSize, unitSize, 1))
+        ++moved;
+    return moved;
+}
+
 std::uint32_t MemorySpace::read(std::uint64_t address, void *buffer, std::uint32_t unitSize,
                                              std::uint32_t count)
 {
     if (!isUnitSize(unitSize))
         return 0;
     auto *bytes = static_cast<std::uint8_t *>(buffer);
-    const std::uint32_t moved = transfer<qx::AccessRead>(address, bytes, unitSize, count);
+    const std::uint32_t moved = transferInOrder<qx::AccessRead>(address, bytes, unitSize, count);
     orderBytes(bytes, unitSize, moved);
     return moved;
 }
@@ -181,7 +194,7 @@ std::uint32_t MemorySpace::write(std::uint64_t address, const void *buffer, std:
     const auto *bytes = static_cast<const std::uint8_t *>(buffer);
     std::vector<std::uint8_t> copy(bytes, bytes + std::size_t{unitSize} * count);
     orderBytes(copy.data(), unitSize, count);
-    const std::uint32_t moved = transfer<qx::AccessWrite>(address, copy.data(), unitSize, count);
+    const std::uint32_t moved = transferInOrder<qx::AccessWrite>(address, copy.data(), unitSize, count);
     if (moved) {
         memory.coreMemoryChanged();
         memory.getInstructionSide()->synchronize(); // else the core would only see changed code at its next synchronisation

@@ -60,6 +60,8 @@ public:
 private:
     template <class Access>
     std::uint32_t transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count);
+    template <class Access>
+    std::uint32_t transferInOrder(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count);
     void dropReplacedCode(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes);
     void orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const;
 

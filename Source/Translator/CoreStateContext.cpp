@@ -9,7 +9,6 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemorySpace.h"
 #include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
 #include "Translator/TimedInstructions.h"
@@ -120,7 +119,8 @@ bool CoreStateContext::waitBeforeInstruction()
     if (!scheduler || !scheduler->isSyncPointDue())
         return false;
     std::uint8_t bytes[sizeof(std::uint32_t)] = {};
-    coreState.memory->currentSpace().read(coreState.getCurrentPC(), bytes, 1, sizeof bytes);
+    const bool isT32 = instructionSet != InstructionSet::A64 && instructionSet != InstructionSet::A32;
+    coreState.debugger->readProgram(coreState.getCurrentPC(), bytes, sizeof bytes, isT32 ? 2 : 4);
     const TimedInstruction timed = findTimedInstructionAt(instructionSet, bytes);
     if (!scheduler->mayWaitBefore(timed))
         return false;

@@ -11,8 +11,6 @@
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
-#include "Memory/CoreMemory.h"
-#include "Memory/MemorySpace.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -310,11 +308,11 @@ bool CoreExtensions::execute(std::uint32_t size)
     if (waitsForOthers(core) || (core.debugger && core.debugger->hasInterruptedAccess())) // the access to a plug-in's register has given the instruction up
         return true;
     const std::uint64_t pc = core.getCurrentPC();
-    std::uint32_t opcode = 0;
-    if (core.memory->currentSpace().read(pc, &opcode, 1, size) != size)
-        return false;
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
     const std::uint8_t set = ruvel && ruvel->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
+    std::uint32_t opcode = 0;
+    if (!core.debugger->readProgram(pc, &opcode, size, set == kq::T32Set ? 2 : 4))
+        return false;
     const kq::Instruction instruction{pc, set == kq::T32Set && size == 4 ? opcode << 16 | opcode >> 16 : opcode, static_cast<std::uint8_t>(size), set};
     const auto user = std::ranges::find_if(extensions, [&](const Extension &known) { return known.extension->execute(instruction); });
     if (user == extensions.end()) {
@@ -425,7 +423,8 @@ void CoreExtensions::writeFlags(std::uint32_t flags)
 std::uint32_t CoreExtensions::readProgram(std::uint64_t address)
 {
     std::uint32_t word = 0;
-    return core.memory->currentSpace().read(address, &word, 1, sizeof word) == sizeof word ? word : 0;
+    const bool isT32 = !core.isAArch64State() && core.getInstructionSetState();
+    return core.debugger->readProgram(address, &word, sizeof word, isT32 ? 2 : 4) ? word : 0;
 }
 
 SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const

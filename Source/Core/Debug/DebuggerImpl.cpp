@@ -154,13 +154,27 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
     return isAskedForMore ? BreakpointAnswer::Stop : BreakpointAnswer::GoOn;
 }
 
+bool DebuggerImpl::readProgram(std::uint64_t address, void *code, std::uint32_t size, std::uint32_t unitSize) const
+{
+    const CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
+    const bool isBigEndian = (ruvel && ruvel->hasBigEndianCode) || state->memory->getMemoryAccess().getControls().hasBytesFromAbove;
+    auto *const bytes = static_cast<std::uint8_t *>(code);
+    for (std::uint32_t done = 0; done < size; done += unitSize) {
+        if (state->memory->currentSpace().read(address + done, bytes + done, 1, unitSize) != unitSize)
+            return false;
+        if (isBigEndian)
+            std::reverse(bytes + done, bytes + done + unitSize);
+    }
+    return true;
+}
+
 std::uint64_t DebuggerImpl::currentInstructionSize() const
 {
     const bool isT32 = !state->isAArch64State() && state->getInstructionSetState() != 0;
     constexpr std::uint8_t firstOfLong = 0xE8; // the least upper byte of a halfword that begins a 32-bit instruction
     std::uint8_t halfword[2] = {};
     if (isT32)
-        state->memory->currentSpace().read(state->getCurrentPC(), halfword, 1, sizeof halfword);
+        readProgram(state->getCurrentPC(), halfword, sizeof halfword, sizeof halfword);
     return !isT32 || halfword[1] >= firstOfLong ? 4 : 2;
 }
 
@@ -193,6 +207,9 @@ bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, s
     if (!watchpoints || phase == Interrupted || !size) // an access of no bytes only translates the address
         return false;
     address = withoutTag(address);
+    // Before version 7, big-endian cores find a byte or halfword at another address in memory than the program's, which debuggers watch.
+    if (constexpr std::uint32_t word = 4; size < word && state->memory->getMemoryAccess().getControls().hasBytesFromAbove)
+        address ^= word - size;
     bool isHit = false;
     for (const auto &[id, point] : points)
         if (point.accesses & accesses && point.place.touches(address, size) && matchesState(point.place)

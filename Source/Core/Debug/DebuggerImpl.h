@@ -83,6 +83,9 @@ public:
         } restorer{moment, std::exchange(moment, now)};
         return tell();
     }
+    // Reads a part of the program for tools, without side effects. The bytes of each unit come in little-endian order, whichever order the
+    // core's code has. unitSize: 2 for T32 code, otherwise 4. False if there is no memory.
+    bool readProgram(std::uint64_t address, void *code, std::uint32_t size, std::uint32_t unitSize) const;
     // In bytes
     std::uint64_t currentInstructionSize() const;
     // Lets the core continue from its PC without reporting a debugger's breakpoints there. They count again when the core comes back.

@@ -1,9 +1,8 @@
 #include "Core/Debug/PreDecoder.h"
 
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SystemRegister.h"
-#include "Memory/CoreMemory.h"
-#include "Memory/MemorySpace.h"
 #include "Translator/DecoderDriver.h"
 #include "Translator/OpEmitter.h"
 #include "Translator/UnpredictableDecodeModifier.h"
@@ -33,11 +32,10 @@ private:
 
 bool PreDecoder::fetch(DecodedInst &instruction, const Decoder &decoder) const
 {
-    MemorySpace &memory = state.memory->currentSpace();
     instruction.address = state.getCurrentPC();
     std::uint8_t bytes[4]{};
     const std::uint32_t granule = decoder.fetchGranule();
-    const auto read = [&](std::uint32_t from, std::uint32_t count) { return memory.read(instruction.address + from, bytes + from, 1, count) == count; };
+    const auto read = [&](std::uint32_t from, std::uint32_t count) { return state.debugger->readProgram(instruction.address + from, bytes + from, count, count); };
     if (!read(0, granule))
         return false;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(bytes[0] | bytes[1] << 8));

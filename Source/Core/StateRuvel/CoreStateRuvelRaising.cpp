@@ -9,7 +9,6 @@
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Memory/CoreMemory.h"
-#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <utility>
@@ -400,7 +399,7 @@ void CoreStateRuvel::raiseBranchTargetException()
 {
     if (traces->isActive(CoreTrace::WhyBranchTarget)) {
         std::uint32_t opcode = 0;
-        memory->currentSpace().read(pc, &opcode, sizeof opcode, 1);
+        debugger->readProgram(pc, &opcode, sizeof opcode, sizeof opcode);
         traces->fire(CoreTrace::WhyBranchTarget, pc, opcode, branchType);
     }
     raiseUndefined(exceptionClass(0x0D) | longInstruction | branchType);
