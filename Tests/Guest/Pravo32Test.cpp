@@ -2556,10 +2556,8 @@ TEST(Pravo32, NamesInTracesWhatTheCoreHas)
         };
         EXPECT_EQ(hasName("MODE_CHANGE", "MODE", "mon"), hasStates) << model;
         EXPECT_EQ(!registry.FindTraceSource("CP14_WRITE")->FindField("UPDATED_VALUE"), std::string_view(model) == "QOR_Qualdo") << model;
-        for (const std::string name : {"DFSR", "TTBR0"}) {
-            EXPECT_EQ(hasName("SYSREG_UPDATE32", "REG", name + "_S"), hasStates) << model << name;
-            EXPECT_EQ(hasName("SYSREG_UPDATE32", "REG", name), !hasStates) << model << name;
-        }
+        EXPECT_EQ(hasName("SYSREG_UPDATE32", "REG", "DFSR_S"), hasStates) << model;
+        EXPECT_EQ(hasName("SYSREG_UPDATE32", "REG", "DFSR"), !hasStates) << model;
     }
 }
 

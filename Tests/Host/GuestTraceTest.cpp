@@ -972,6 +972,33 @@ TEST(GuestTrace, ShowsRegistersThatExceptionsOfAArch32Write)
     EXPECT_GT(updates, 10u);
 }
 
+// A reset writes these registers, of those that the core has.
+TEST(GuestTrace, ShowsWhichRegistersAResetWrites)
+{
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::set<std::string> told, untold;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", {}, {"TCR_EL2", "CSSELR_EL1"}, {}},
+        {"QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}}, {"CSSELR_EL1"}, {"TCR_EL2"}}, // TCR_EL2 has 64 bits now
+        {"QOR_Pravo-Dimor", {}, {"TTBCR_S", "AMAIR0_NS", "CSSELR"}, {}},
+        {"QOR_Pravo-DabroMP", {}, {"TTBCR_S", "CSSELR"}, {"AMAIR0_S"}},
+        {"QOR_Pravo-Lambro", {}, {}, {"TTBCR", "DACR"}},
+    };
+    for (const auto &[model, settings, told, untold] : cases) {
+        host::Machine machine(model, settings);
+        Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32");
+        std::set<std::string> names;
+        const host::TraceListener listener(source, [&](const host::TraceEvent &event) { names.insert(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))); });
+        machine.reset();
+        for (const std::string &name : told)
+            EXPECT_TRUE(names.contains(name)) << model << ' ' << name;
+        for (const std::string &name : untold)
+            EXPECT_FALSE(names.contains(name)) << model << ' ' << name;
+    }
+}
+
 TEST(GuestTrace, ShowsThatAWordWaitsForTheDebugger)
 {
     const struct {

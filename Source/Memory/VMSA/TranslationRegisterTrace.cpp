@@ -19,7 +19,7 @@ using Registers = VMSA;
 
 // Which cores have a register; has() tells. Those up to OfHyp belong to AArch32. OfLongDescriptors are those for translation tables with
 // descriptors of 64 bits.
-enum Presence : std::uint8_t { Banked, OfLongDescriptors, OfHyp, OfEL1, OfEL2, OfHost, OfContextOfEL2, OfSecureEL2, OfEL3, OfRealms, OfTags };
+enum Presence : std::uint8_t { Banked, BankedUnderOneName, OfLongDescriptors, OfLongDescriptorsWithEL3, OfHyp, OfEL1, OfEL2, OfEL2Alone, OfHost, OfContextOfEL2, OfSecureEL2, OfEL3, OfRealms, OfTags };
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
 constexpr std::uint32_t first = 0x200; // the trace's number of the first of them; lower ones are for registers of other units
 
@@ -63,14 +63,14 @@ constexpr struct {
     {"TTBCR", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::tcr>},
     {"TTBR0", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
     {"TTBR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
-    {"AMAIR0", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair>},
-    {"AMAIR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32>},
+    {"AMAIR0", OfLongDescriptors, false, false, ofRegime<&vmsa::TranslationRegisters::amair>},
+    {"AMAIR1", OfLongDescriptors, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32>},
     {"CONTEXTIDR", Banked, false, false, ofBank<&Registers::readContextId>},
-    {"CSSELR", Banked, false, false, ofBank<&Registers::readCsselr>},
-    {"TTBR0_64", OfLongDescriptors, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
-    {"TTBR1_64", OfLongDescriptors, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
-    {"PAR_64", OfLongDescriptors, true, false, ofBank<&Registers::getPAR64>},
-    {"TTBCR2", OfLongDescriptors, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 32>},
+    {"CSSELR", BankedUnderOneName, false, false, ofBank<&Registers::readCsselr>},
+    {"TTBR0_64", OfLongDescriptorsWithEL3, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
+    {"TTBR1_64", OfLongDescriptorsWithEL3, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
+    {"PAR_64", OfLongDescriptorsWithEL3, true, false, ofBank<&Registers::getPAR64>},
+    {"TTBCR2", OfLongDescriptorsWithEL3, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 32>},
     {"HAMAIR0", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 0, ofEL2>},
     {"HAMAIR1", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32, ofEL2>},
     {"HTCR", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
@@ -83,7 +83,8 @@ constexpr struct {
     {"TTBR0_EL3", OfEL3, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
     {"MAIR_EL3", OfEL3, true, false, ofRegime<&vmsa::TranslationRegisters::mair>},
     {"AMAIR_EL3", OfEL3, true, false, ofRegime<&vmsa::TranslationRegisters::amair>},
-    {"TCR_EL2", OfEL2, true, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
+    {"TCR_EL2", OfHost, true, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
+    {"TCR_EL2", OfEL2Alone, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
     {"TTBR0_EL2", OfEL2, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr0, 0, ofEL2>},
     {"TTBR1_EL2", OfHost, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr1, 0, ofEL2>},
     {"MAIR_EL2", OfEL2, true, false, ofRegime<&vmsa::TranslationRegisters::mair, 0, ofEL2>},
@@ -120,7 +121,9 @@ bool has(const CoreFeatures &features, Presence presence)
     case OfSecureEL2:
         return features.hasAArch64 && features.hasSecureEL2;
     case OfHost:
-        return features.hasAArch64 && features.hasVirtualizationHostExtensions;
+        return features.hasAArch64 && features.hasEL2 && features.hasVirtualizationHostExtensions;
+    case OfEL2Alone:
+        return features.hasAArch64 && features.hasEL2 && !features.hasVirtualizationHostExtensions;
     case OfContextOfEL2:
         return features.hasAArch64 && features.hasEL2 && features.debug.level >= 4;
     case OfEL2:
@@ -132,6 +135,8 @@ bool has(const CoreFeatures &features, Presence presence)
     case OfRealms:
         return features.hasRealmManagement;
     case OfLongDescriptors:
+        return features.hasEL2 || features.hasAArch64;
+    case OfLongDescriptorsWithEL3:
         return features.hasEL3 && (features.hasEL2 || features.hasAArch64);
     default:
         return true;
@@ -141,11 +146,10 @@ bool has(const CoreFeatures &features, Presence presence)
 // Whether there is a copy for each security state.
 constexpr bool isBanked(Presence presence)
 {
-    return presence == Banked || presence == OfLongDescriptors;
+    return presence <= OfLongDescriptorsWithEL3;
 }
 
-// Where there are both security states, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number,
-// which is the same on all cores. Registers of EL3 have bank 0, all others of AArch64 bank 1.
+// Where there are both security states, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number.
 template <class Visit>
 void forEach(const CoreFeatures &features, Visit &&visit)
 {
@@ -171,7 +175,8 @@ TranslationRegisterTrace::TranslationRegisterTrace(CoreState &core, bool hidesUn
     , hidesUnknown(hidesUnknown)
 {
     forEach(core.features, [&core](const auto &row, std::uint32_t bank, std::uint32_t number) {
-        const char *const suffix = !isBanked(row.presence) || !core.features.hasMonitorMode() ? "" : bank ? "_NS" : "_S";
+        const bool hasOneName = !isBanked(row.presence) || row.presence == BankedUnderOneName || !core.features.hasMonitorMode();
+        const char *const suffix = hasOneName ? "" : bank ? "_NS" : "_S";
         (*core.traces)[sourceOf(row.isWide)]->addFieldEnumValue(0, number, (row.name + std::string(suffix)).c_str());
     });
 }

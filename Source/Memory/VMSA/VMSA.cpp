@@ -296,7 +296,8 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
     CoreMemory::registerTraceSources(registry);
     if (!caches.modelsDataCaches) // modelled caches publish this source themselves
         registry.addTraceSource(&getExclusiveMonitor().globalTrace);
-    if (coreState)
+    const bool hasOnlyProtectionUnits = protectionUnit || (features.isVersion8R && !features.hasAArch64);
+    if (coreState && !hasOnlyProtectionUnits)
         registerTrace = std::make_unique<TranslationRegisterTrace>(*coreState, configuration.hidesUnknownResets);
     translator.publishTraceSources(registry);
     cacheLevels.registerTraceSources(registry);
