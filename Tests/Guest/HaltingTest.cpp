@@ -937,11 +937,58 @@ TEST(Halting, AnIllegalReturnToA32CodeIsNotToT32Code)
     EXPECT_FALSE(debugger.core.banked.spsr & t32);
 }
 
-// A32 instructions of a debugger read and choose the instruction set of the program. Others leave its PC alone.
+// A debugger of a core from before version 8, which executes A32 instructions for it.
+struct ClassicDebugger {
+    static constexpr std::uint32_t halt = 1, restart = 2; // commands
+
+    explicit ClassicDebugger(host::Machine &machine)
+        : machine(machine)
+        , block(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0)
+    {
+        constexpr std::uint32_t sendsInstructions = 1 << 13;
+        block.debug.setInput(Input::Enable, true);
+        write(OSLAR, 0);
+        command(halt);
+        write(EDSCR, sendsInstructions | haltingDebug);
+    }
+
+    std::uint32_t read(std::uint32_t offset)
+    {
+        std::uint64_t value = 0;
+        EXPECT_TRUE(block.read(offset, 4, value, {})) << std::hex << offset;
+        return static_cast<std::uint32_t>(value);
+    }
+    void write(std::uint32_t offset, std::uint32_t value) { EXPECT_TRUE(block.write(offset, 4, value, {})) << std::hex << offset; }
+    void command(std::uint32_t which)
+    {
+        write(EDRCR, which);
+        machine.run(1000);
+    }
+    void execute(std::uint32_t instruction)
+    {
+        write(EDITR, instruction);
+        machine.run(10);
+        read(EDSCR);
+    }
+    // What an instruction moves to R0
+    std::uint32_t result(std::uint32_t instruction)
+    {
+        constexpr std::uint32_t toDebugger = 0xEE000E15;
+        execute(instruction);
+        execute(toDebugger);
+        return read(DTRTX);
+    }
+
+    host::Machine &machine;
+    ClassicRegisterBlock block;
+};
+
+constexpr std::uint32_t readStatus = 0xE10F0000, readPc = 0xE1A0000F;
+
+// Debuggers read and choose the instruction set of the program. Other instructions of theirs leave its PC alone.
 TEST(Halting, DebuggersFindT32CodeBeforeVersion8)
 {
-    constexpr std::uint32_t thumbLoop = 0x200, otherLoop = 0x300, t32 = 1 << 5, sendsInstructions = 1 << 13, halt = 1, restart = 2;
-    constexpr std::uint32_t readStatus = 0xE10F0000, writeStatus = 0xE12FF000, readPc = 0xE1A0000F, nop = 0xE320F000, exchange = 0xE12FFF10, toDebugger = 0xEE000E15;
+    constexpr std::uint32_t thumbLoop = 0x200, otherLoop = 0x300, t32 = 1 << 5, writeStatus = 0xE12FF000, toSystemMode = 0xE321F0DF, exchange = 0xE12FFF10;
     Pravo32Kernel kernel;
     kernel.mov(3, thumbLoop | 1);
     kernel.word(0xE12FFF13); // bx r3
@@ -952,37 +999,41 @@ TEST(Halting, DebuggersFindT32CodeBeforeVersion8)
     kernel.branch(otherLoop);
     host::Machine machine("QOR_Pravo-Dimorx1", {});
     kernel.loadInto(machine);
-    ClassicRegisterBlock debugger(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
-    debugger.debug.setInput(Input::Enable, true);
-    const auto write = [&](std::uint32_t offset, std::uint32_t value) { EXPECT_TRUE(debugger.write(offset, 4, value, {})) << std::hex << offset; };
-    const auto read = [&](std::uint32_t offset) {
-        std::uint64_t value = 0;
-        EXPECT_TRUE(debugger.read(offset, 4, value, {})) << std::hex << offset;
-        return static_cast<std::uint32_t>(value);
-    };
-    const auto execute = [&](std::uint32_t instruction) {
-        write(EDITR, instruction);
-        machine.run(10);
-        read(EDSCR);
-    };
-    const auto result = [&](std::uint32_t instruction) {
-        execute(instruction);
-        execute(toDebugger);
-        return read(DTRTX);
-    };
     machine.run(1000);
-    write(OSLAR, 0);
-    write(EDRCR, halt);
-    machine.run(1000);
-    write(EDSCR, sendsInstructions | haltingDebug);
-    EXPECT_TRUE(result(readStatus) & t32);
-    execute(writeStatus);
-    execute(nop);
-    EXPECT_TRUE(result(readStatus) & t32);
-    EXPECT_EQ(result(readPc), thumbLoop + 4);
-    execute(0xE3A00C03); // mov r0, #otherLoop
-    execute(exchange);
-    write(EDRCR, restart);
-    machine.run(1000);
+    ClassicDebugger debugger(machine);
+    EXPECT_TRUE(debugger.result(readStatus) & t32);
+    debugger.execute(writeStatus);
+    debugger.execute(toSystemMode);
+    EXPECT_TRUE(debugger.result(readStatus) & t32);
+    EXPECT_EQ(debugger.result(readPc), thumbLoop + 4);
+    debugger.execute(0xE3A00C03); // mov r0, #otherLoop
+    debugger.execute(exchange);
+    debugger.write(EDSCR, haltingDebug);
+    debugger.command(ClassicDebugger::restart);
     EXPECT_GT(machine.getCore().getState().readRegisterByIndex(4), 100u);
+}
+
+// Debuggers replace instructions by BKPT, which the program takes itself unless they want it.
+TEST(Halting, BreakpointInstructionsHaltCoresBeforeVersion8)
+{
+    constexpr std::uint32_t broken = 0x200, bkpt = 0xE1200070, state = 0x3F, byInstruction = 3 << 2 | 3, runsBehindException = 3 << 2 | 2;
+    for (const bool isWanted : {true, false}) {
+        Pravo32Kernel kernel;
+        kernel.at(Pravo32Kernel::PrefetchVector);
+        kernel.branch(Pravo32Kernel::PrefetchVector);
+        kernel.at(Pravo32Kernel::start);
+        kernel.branch(Pravo32Kernel::start);
+        kernel.at(broken);
+        kernel.word(bkpt);
+        host::Machine machine("QOR_Pravo-Dimorx1", {});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        ClassicDebugger debugger(machine);
+        debugger.execute(0xE3A00C02); // mov r0, #broken
+        debugger.execute(0xE1A0F000); // mov pc, r0
+        debugger.write(EDSCR, isWanted ? haltingDebug : 0);
+        debugger.command(ClassicDebugger::restart);
+        EXPECT_EQ(debugger.read(EDSCR) & state, isWanted ? byInstruction : runsBehindException);
+        EXPECT_EQ(machine.getCore().getState().getCurrentPC(), isWanted ? broken : +Pravo32Kernel::PrefetchVector);
+    }
 }

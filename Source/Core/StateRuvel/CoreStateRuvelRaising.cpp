@@ -289,8 +289,12 @@ void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
 {
     // With MDCR_EL2.TDE, debug exceptions of lower levels go to the hypervisor, which debugs them.
     constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
-    if (debugBackend)
+    if (debugBackend) {
+        // Before version 8, the instruction halts the core for an external debugger that wants it.
+        if (features.debug.isClassic && !debugBackend->isLocked() && debugBackend->haltsFor(DebugEvent::BreakpointInstruction))
+            return;
         debugBackend->setMethodOfEntry(DebugEvent::BreakpointInstruction);
+    }
     ExceptionRoute route = routeUndefined();
     if (isBelowEnabledEL2() && hasBit(hdcr.applied, trapDebugExceptions))
         route = {2, true};
