@@ -939,7 +939,7 @@ TEST(Halting, AnIllegalReturnToA32CodeIsNotToT32Code)
 
 // A debugger of a core from before version 8, which executes A32 instructions for it.
 struct ClassicDebugger {
-    static constexpr std::uint32_t halt = 1, restart = 2; // commands
+    static constexpr std::uint32_t halt = 1, restart = 2, clearErrors = 4; // commands
 
     explicit ClassicDebugger(host::Machine &machine)
         : machine(machine)
@@ -962,12 +962,12 @@ struct ClassicDebugger {
     void command(std::uint32_t which)
     {
         write(EDRCR, which);
-        machine.run(1000);
+        machine.run(10'000); // long enough for the platform's time to reach the core's
     }
     void execute(std::uint32_t instruction)
     {
         write(EDITR, instruction);
-        machine.run(10);
+        machine.run(1000);
         read(EDSCR);
     }
     // What an instruction moves to R0
@@ -1036,4 +1036,28 @@ TEST(Halting, BreakpointInstructionsHaltCoresBeforeVersion8)
         EXPECT_EQ(debugger.read(EDSCR) & state, isWanted ? byInstruction : runsBehindException);
         EXPECT_EQ(machine.getCore().getState().getCurrentPC(), isWanted ? broken : +Pravo32Kernel::PrefetchVector);
     }
+}
+
+// On these cores, a store to nowhere is only reported later, by an asynchronous abort.
+TEST(Halting, ProgramsArentToldOfADebuggersStoresToNowhere)
+{
+    constexpr std::uint32_t discardedAbort = 1 << 7;
+    Pravo32Kernel kernel;
+    kernel.at(Pravo32Kernel::DataVector);
+    kernel.branch(Pravo32Kernel::DataVector);
+    kernel.at(Pravo32Kernel::start);
+    kernel.word(0xF1080100); // cpsie a
+    kernel.branch(kernel.here());
+    host::Machine machine("QOR_Pravo-Lidvo", {});
+    kernel.loadInto(machine);
+    machine.run(1000);
+    ClassicDebugger debugger(machine);
+    debugger.execute(0xE3A00209); // mov r0, #0x90000000
+    EXPECT_FALSE(debugger.read(EDSCR) & discardedAbort);
+    debugger.execute(0xE5800000); // str r0, [r0]
+    EXPECT_TRUE(debugger.read(EDSCR) & discardedAbort);
+    debugger.command(ClassicDebugger::clearErrors);
+    debugger.write(EDSCR, haltingDebug);
+    debugger.command(ClassicDebugger::restart);
+    EXPECT_NE(machine.getCore().getState().getCurrentPC(), +Pravo32Kernel::DataVector);
 }

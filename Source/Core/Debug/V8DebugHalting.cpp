@@ -25,7 +25,7 @@ namespace {
 constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
 constexpr std::uint8_t haltRequestChanged = 5; // the number of this event for trace tools
 constexpr std::uint32_t haltInput = 12, haltRegister = 13; // sources of halt requests, as trace tools number the core's inputs
-constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
+constexpr std::uint32_t error = 1 << 6, discardedAbort = 1 << 7, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
 // Bits of EDSCR that software also finds in MDSCR
 constexpr std::uint32_t sharedStatus = 0xECE84040, controlFields = 0x00E04000, extendedSamples = 1 << 19;
 
@@ -599,7 +599,7 @@ void V8DebugBackend::writeEDRCR(std::uint64_t value)
 {
     constexpr std::uint32_t clearErrors = 4, clearAdvance = 8;
     if (value & clearErrors) {
-        monitorControl &= ~(error | undefinedInstruction | receiveOverrun | transmitUnderrun);
+        monitorControl &= ~(error | discardedAbort | undefinedInstruction | receiveOverrun | transmitUnderrun);
         transferStatus &= ~InstructionOverrun;
     }
     if (value & clearAdvance && core.isHalted) // a running core keeps advancing

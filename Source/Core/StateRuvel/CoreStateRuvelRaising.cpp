@@ -252,6 +252,10 @@ void CoreStateRuvel::recordError(const FaultInfo &fault)
 
 void CoreStateRuvel::signalAsyncAbort()
 {
+    // Before version 8, a halted core ignores asynchronous aborts, and only the debugger is told of them.
+    constexpr std::uint32_t discardedAbort = 1 << 7; // DBGDSCR.ADABORT_l
+    if (isHalted && features.debug.isClassic)
+        return debugBackend->writeSharedControl(discardedAbort, discardedAbort);
     recordError(memory->savedFaultInfo());
     inputs.drive(CoreSignal::Abort, true);
 }

@@ -28,7 +28,7 @@ enum StatusBits : std::uint32_t {
     SendsInstructions = 1 << 13,
     Failed = 1 << 6,
 };
-constexpr std::uint32_t reasonOfEvent = 0x3C, state = 3, sharedWithSoftware = 0x6007D140, writtenByBoth = 0x0000D000;
+constexpr std::uint32_t reasonOfEvent = 0x3C, state = 3, sharedWithSoftware = 0x6007D1C0, writtenByBoth = 0x0000D000;
 
 // From version 7.1 on, most registers are in the core's power domain.
 bool hasPower(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isOfVersion70() || block.debug.isPowered(); }
