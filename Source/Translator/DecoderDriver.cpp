@@ -105,6 +105,7 @@ bool DecoderDriver::runAtCurrentPc()
     do {
         const std::uint64_t pc = coreState.getCurrentPC();
         TranslationHolder *holder = pages.current().findHolder(pc);
+        refusal = holder ? nullptr : pages.current().getRefusal();
         if (!holder)
             return false;
         const std::uint64_t home = holder->home(pc);
@@ -349,7 +350,9 @@ bool DecoderDriver::read(FetchRequest &request)
     if (request.size == otherHalfword && hasHalfwordsFromAbove())
         request.address ^= otherHalfword;
     if (!current || !current->guestCode || !current->contains(request.address)) {
-        if (!pages.current().fetch(request))
+        // The program may never get as far as the code that is being translated, so the guest's time isn't spent on that now. An instruction
+        // that isn't complete here is fetched again when its turn comes.
+        if ((current && pages.current().takesTimeToContinueAt(request.address)) || !pages.current().fetch(request))
             return false;
     } else {
         if (!current->guestCode->isWhole && !pages.current().mayFetch(*current, request.address))
@@ -391,7 +394,7 @@ void DecoderDriver::fetchHalfwords(std::uint64_t address)
 bool DecoderDriver::fetchParts()
 {
     const std::uint32_t granule = decoder.fetchGranule();
-    FetchRequest first{.address = instruction.address, .size = granule};
+    FetchRequest first{.address = instruction.address, .size = granule, .refusal = std::exchange(refusal, nullptr)};
     if (!read(first))
         return false;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));

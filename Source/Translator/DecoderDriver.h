@@ -16,6 +16,9 @@ class CoreStateRuvel;
 class DecodeContext;
 class InstructionPatches;
 class OpTranslator;
+namespace qx {
+class MemoryMapping;
+}
 
 // Translates guest code and runs it: fetches instructions, passes them to the decoder, and tells the code generator where blocks begin and
 // end.
@@ -118,4 +121,5 @@ private:
     DecodedInst &instruction;                 // belongs to the decoder
     InstructionPatches *const patches;        // null for most products
     Statistics statistics{};                  // of the current translation
+    qx::MemoryMapping *refusal = nullptr;     // the failed translation of the PC's address, until its fetch faults
 };

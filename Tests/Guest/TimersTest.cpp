@@ -18,6 +18,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <vector>
 
 static constexpr SysRegEncoding
     cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2}, cntvoff{3, 4, 14, 0, 3}, cntpTval{3, 3, 14, 2, 0},
@@ -275,6 +276,55 @@ TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
         return std::stoi(outcomeOf(program, settings));
     };
     EXPECT_EQ(timeOf({{"tlb_latency", "5000"}, {"ptw_latency", "2000"}}) - timeOf({}), 5 + 2 * 2) << "a cycle is 1,000 ticks";
+}
+
+// A T32 program at EL0 whose second page isn't mapped makes a system call, or reaches that page.
+TEST(Timers, FetchesTakeTheTimeOfEachTranslationOnce)
+{
+    ASSUMES(usual::access);
+    using P = TranslatedProgram;
+    constexpr std::uint64_t level3 = 0x12000, page = 0x200000, kernel = vectorsEL1 + 0x600;
+    constexpr std::uint32_t t32State = 0x30;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
+    const struct {
+        const char *what;
+        std::uint64_t start;
+        std::vector<std::uint16_t> code;
+        int translations;
+    } cases[] = {
+        {"the second page", 0x1000, {}, 1},
+        {"an instruction that ends on the second page", 0xFFE, {0xF102}, 2},
+        {"a branch before that instruction", 0xFFA, {0xD0F1, 0xBF00, 0xF102}, 1}, // beq to the system call
+    };
+    for (const auto &[what, start, code, translations] : cases)
+        for (const std::uint64_t part : {1'000'000, 1}) {
+            const auto timeOf = [&](const char *latency) {
+                P program;
+                program.data(P::level2, level3 | P::table);
+                program.data(level3, page | P::table | P::accessed | P::innerShareable | 1 << 6);
+                program.set(elrEL1, P::gigabyte + start);
+                program.set(spsrEL1, 1 << 30 | t32State);
+                program.mrs(8, cntpct);
+                program.eret();
+                program.at(kernel);
+                program.mrs(9, cntpct);
+                program.subtract(5, 9, 8);
+                program.exit(5);
+                program.at(page + 0xFE0);
+                program.halfword(0xDF00); // svc #0
+                program.at(page + start);
+                for (const std::uint16_t unit : code)
+                    program.halfword(unit);
+                host::Machine machine("QOR_Sarnv8-A_MP", {{"tlb_latency", latency}});
+                program.loadInto(machine);
+                host::Machine::Result result;
+                do
+                    result = machine.run(part);
+                while (result.end == host::Machine::Result::LimitReached);
+                return result.exitCode;
+            };
+            EXPECT_EQ(timeOf("20000") - timeOf("0"), 20 * translations) << what << ", run in parts of " << part;
+        }
 }
 
 TEST(Timers, EveryHitInACacheTakesItsTime)

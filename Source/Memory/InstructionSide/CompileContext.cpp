@@ -177,12 +177,10 @@ bool CompileContext::continuesUnchanged(const CodePage &page)
     if (sharesPages || page.continuation.empty())
         return true;
     FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
-    // To translate the next page's address can take simulated time. A core that is restored from a checkpoint has no translated code yet,
+    // To translate the next page's address can take the guest's time. A core that is restored from a checkpoint has no translated code yet,
     // and takes that time only when an instruction continues there. To take it at the same moment, this core gives up its code, and
     // translates it again.
-    const CodePage *const known = lastPage(request.address);
-    const bool isMapped = request.address % TranslationHolder::mmuPageSize || (known && known->isMappedAt(request.address));
-    if (VMSA *const vmsa = cache.memory.getVmsa(); vmsa && !isMapped && vmsa->translationsTakeTime())
+    if (takesTimeToContinueAt(request.address))
         return false;
     CodePage *next = upToDatePage(request.address);
     if (next)
@@ -198,8 +196,17 @@ bool CompileContext::continuesUnchanged(const CodePage &page)
     return true;
 }
 
+bool CompileContext::takesTimeToContinueAt(std::uint64_t nextPage)
+{
+    const CodePage *const known = lastPage(nextPage);
+    const bool isMapped = nextPage % TranslationHolder::mmuPageSize || (known && known->isMappedAt(nextPage));
+    VMSA *const vmsa = cache.memory.getVmsa();
+    return vmsa && !isMapped && vmsa->translationsTakeTime();
+}
+
 CodePage *CompileContext::upToDatePage(std::uint64_t address)
 {
+    refusal = nullptr;
     CodePage *page = lastPage(address);
     if (!page || !page->isMappedAt(address))
         page = mapPage(address);
@@ -225,8 +232,10 @@ qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
 CodePage *CompileContext::mapPage(std::uint64_t address)
 {
     qx::MemoryMapping *mapping = findMapping(address);
-    if (!mapping->isValid())
+    if (!mapping->isValid()) {
+        refusal = mapping;
         return nullptr;
+    }
     const std::uint64_t mappedSize = std::uint64_t{1} << mapping->getPageSizeLog2(address);
     const bool isOfWholePage = mappedSize >= TranslationHolder::pageSize, isOfNeighbours = mappedSize >= TranslationHolder::mmuPageSize;
     const CodePage::Identity identity{
@@ -262,12 +271,16 @@ bool CompileContext::complete(TranslationHolder &holder)
 
 bool CompileContext::fetch(FetchRequest &request)
 {
-    auto *page = static_cast<CodePage *>(findHolder(request.address));
-    if (!page || !page->mayFetch(request.address))
-        return cache.fetchOverBus(request);
-    page->fetch(request);
-    cache.traces.fetched.fire(request.address, false);
-    return true;
+    if (!request.refusal) {
+        auto *const page = static_cast<CodePage *>(findHolder(request.address));
+        if (page && page->mayFetch(request.address)) {
+            page->fetch(request);
+            cache.traces.fetched.fire(request.address, false);
+            return true;
+        }
+        request.refusal = page ? nullptr : refusal;
+    }
+    return cache.fetchOverBus(request);
 }
 
 JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)

@@ -28,6 +28,10 @@ public:
     // Returns the holder for translations of the address. Its code fits what memory holds now. Null when the page can't be fetched from or
     // isn't plain memory: its instructions are fetched and run one by one. Valid until the next look-up.
     TranslationHolder *findHolder(std::uint64_t address);
+    // After findHolder has returned null: the failed translation of the address, or null if there was another reason.
+    qx::MemoryMapping *getRefusal() const { return refusal; }
+    // Whether an instruction that continues on the next page takes the guest's time, because that page's address isn't translated yet.
+    bool takesTimeToContinueAt(std::uint64_t nextPage);
     // Host code for the address; null when it isn't translated.
     const std::uint8_t *getCodeEntry(std::uint64_t address);
     // Whether an instruction at the address may be fetched, for a page that findHolder has returned and of which only some parts may run.
@@ -124,6 +128,7 @@ private:
     const bool sharesPages; // processes share pages; code of a page then never continues on the next one
     // Pages by physical number. There are several with one number if their code can't run everywhere: see CodePage::Identity.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<CodePage>>> pages;
+    qx::MemoryMapping *refusal = nullptr;
     // The pages that were found last, by virtual and by physical number
     std::array<CodePage *, 2048> lastPages{}, pagesMappedLast{};
     CodePage *&lastPage(std::uint64_t address) { return lastPages[placeOf(numberOf(address), lastPages.size())]; }

@@ -221,13 +221,11 @@ qx::Tx_Result InstructionSide::access(std::uint64_t physicalAddress, qx::Transac
 
 bool InstructionSide::fetchOverBus(FetchRequest &request)
 {
-    qx::MemoryMapping *mapping;
+    qx::MemoryMapping *mapping = request.refusal ? request.refusal : memory.translateFetch(request.address);
     qx::AccessCheck check;
-    do {
+    std::uint64_t stopAddress;
+    while ((check = mapping->checkAccess(request.address, qx::ReadAccess, std::countr_zero(request.size), stopAddress, 1, 0)) == qx::AccessCheck::Retry)
         mapping = memory.translateFetch(request.address);
-        std::uint64_t stopAddress;
-        check = mapping->checkAccess(request.address, qx::ReadAccess, std::countr_zero(request.size), stopAddress, 1, 0);
-    } while (check == qx::AccessCheck::Retry);
     if (check != qx::AccessCheck::Proceed)
         return false;
 
