@@ -249,6 +249,21 @@ TEST(GICv3, SystemRegistersCanTakeEffectLate)
     }
 }
 
+// Firmware changes a register, and then turns to the other security state without a barrier.
+TEST(GICv3, LateWritesCanBeReadInBothSecurityStates)
+{
+    constexpr SysRegEncoding iccCtlrEL3{3, 6, 12, 12, 4};
+    constexpr unsigned dropsPriorityOnly = 4;
+    GuestProgram program;
+    program.set(iccSreEL3, 0xF);
+    program.isb();
+    program.set(iccCtlrEL3, dropsPriorityOnly);
+    program.set(scrEL3, nonSecure);
+    program.mrs(5, iccCtlrEL3);
+    program.exit(5);
+    EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}, {"has_delayed_sysreg", "1"}}), std::to_string(dropsPriorityOnly));
+}
+
 // The hypervisor's trap comes before the one to EL3, even if firmware takes all interrupts itself.
 TEST(GICv3, HypervisorsComeFirstWithFineGrainedTraps)
 {

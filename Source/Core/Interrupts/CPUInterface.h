@@ -248,6 +248,7 @@ private:
         const char *name;
         std::uint32_t (*read)(CPUInterface &);
         void (*write)(CPUInterface &, std::uint32_t);
+        bool isBanked = false; // there is a copy for each security state
     };
     struct Bypass {
         bool line = false, nonMaskableLine = false;

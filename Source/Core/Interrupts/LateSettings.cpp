@@ -22,15 +22,15 @@ const CPUInterface::SettingRow &CPUInterface::rowOf(Setting setting)
         {"ICV_IGRPEN1_EL1", [](I &i) { return i.guest.readICV_IGRPEN(1); }, [](I &i, std::uint32_t value) { i.guest.writeICV_IGRPEN(value, 1); }},
         {"ICV_CTLR_EL1", [](I &i) { return i.guest.readICV_CTLR(); }, [](I &i, std::uint32_t value) { i.guest.writeICV_CTLR(value); }},
         {"ICC_BPR0_EL1", [](I &i) { return i.readICC_BPR(0); }, [](I &i, std::uint32_t value) { i.writeICC_BPR(value, 0); }},
-        {"ICC_BPR1_EL1", [](I &i) { return i.readICC_BPR(1); }, [](I &i, std::uint32_t value) { i.writeICC_BPR(value, 1); }},
+        {"ICC_BPR1_EL1", [](I &i) { return i.readICC_BPR(1); }, [](I &i, std::uint32_t value) { i.writeICC_BPR(value, 1); }, true},
         {"ICC_IGRPEN0_EL1", [](I &i) { return i.readICC_IGRPEN(0); }, [](I &i, std::uint32_t value) { i.writeICC_IGRPEN(value, 0); }},
-        {"ICC_IGRPEN1_EL1", [](I &i) { return i.readICC_IGRPEN(1); }, [](I &i, std::uint32_t value) { i.writeICC_IGRPEN(value, 1); }},
+        {"ICC_IGRPEN1_EL1", [](I &i) { return i.readICC_IGRPEN(1); }, [](I &i, std::uint32_t value) { i.writeICC_IGRPEN(value, 1); }, true},
         {"ICC_IGRPEN1_EL3", [](I &i) { return i.readICC_IGRPEN1_EL3(); }, [](I &i, std::uint32_t value) { i.writeICC_IGRPEN1_EL3(value); }},
-        {"ICC_CTLR_EL1", [](I &i) { return i.readICC_CTLR_EL1(); }, [](I &i, std::uint32_t value) { i.writeICC_CTLR_EL1(value); }},
+        {"ICC_CTLR_EL1", [](I &i) { return i.readICC_CTLR_EL1(); }, [](I &i, std::uint32_t value) { i.writeICC_CTLR_EL1(value); }, true},
         {"ICC_CTLR_EL3", [](I &i) { return i.readICC_CTLR_EL3(); }, [](I &i, std::uint32_t value) { i.writeICC_CTLR_EL3(value); }},
         {"ICC_SRE_EL3", [](I &i) { return i.readICC_SRE_EL3(); }, [](I &i, std::uint32_t value) { i.writeICC_SRE_EL3(value); }},
         {"ICC_SRE_EL2", [](I &i) { return i.readICC_SRE_EL2(); }, [](I &i, std::uint32_t value) { i.writeICC_SRE_EL2(value); }},
-        {"ICC_SRE_EL1", [](I &i) { return i.readICC_SRE_EL1(); }, [](I &i, std::uint32_t value) { i.writeICC_SRE_EL1(value); }},
+        {"ICC_SRE_EL1", [](I &i) { return i.readICC_SRE_EL1(); }, [](I &i, std::uint32_t value) { i.writeICC_SRE_EL1(value); }, true},
     };
     static_assert(std::size(rows) == settingCount);
     return rows[static_cast<std::size_t>(setting)];
@@ -38,8 +38,8 @@ const CPUInterface::SettingRow &CPUInterface::rowOf(Setting setting)
 
 std::vector<CPUInterface::LateWrite>::iterator CPUInterface::findWritten(Setting setting)
 {
-    // Some registers have a copy for each security state.
-    return std::ranges::find_if(written, [&](const LateWrite &write) { return write.setting == setting && write.writer.isNonSecure == isNonSecureBank(); });
+    const auto isSameCopy = [&](const Writer &writer) { return !rowOf(setting).isBanked || writer.isNonSecure == isNonSecureBank(); };
+    return std::ranges::find_if(written, [&](const LateWrite &write) { return write.setting == setting && isSameCopy(write.writer); });
 }
 
 std::uint32_t CPUInterface::readSetting(Setting setting, bool isDebugger)
