@@ -292,6 +292,7 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     for (const Core *const core : {this, scheduler.getRunningCore()})
         if (core && (isRestoring ? core->hasTurn : !core->isBetweenInstructions()))
             throw std::runtime_error(core->instanceName + " is in the middle of an instruction");
+    const CoreTraceSources::Silence silence(*state->traces); // tools hear of what software does, not of values that come back
     if (isRestoring) {
         if (!std::exchange(lateChanges, {}).empty()) // dropped: a reset among them must not follow the restored state
             memory->dropAllMappings();
@@ -309,7 +310,6 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "cp15sdisable", resetInputs.cp15sdisable);
     fieldAs<std::uint8_t>(*serializer, "cp15sdisable2", resetInputs.cp15sdisable2);
     if (isRestoring) {
-        const CoreTraceSources::Silence silence(*state->traces);
         sampleResetInputs();
         memory->reset(true);
     }

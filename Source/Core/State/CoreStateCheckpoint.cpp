@@ -1,7 +1,6 @@
 #include "Core/State/CoreState.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/State/CoreTraceSources.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreMemory.h"
 
@@ -20,7 +19,6 @@ constexpr const char *runStates[] = {
 
 void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enableFp)
 {
-    const CoreTraceSources::Silence silence(*traces);
     if (serializer.is_saving())
         return;
     eventRegister = false; // cleared here, because clearEventRegister() has an effect on the timer

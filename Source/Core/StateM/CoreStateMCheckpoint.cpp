@@ -1,4 +1,3 @@
-#include "Core/State/CoreTraceSources.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
@@ -32,7 +31,6 @@ static void stateField(SerializationInterface &serializer, const char *name, mse
 
 void CoreStateM::serialize(SerializationInterface &serializer)
 {
-    const CoreTraceSources::Silence silence(*traces);
     if (serializer.is_saving())
         runAsyncCallbacks(); // callbacks that wait for the next instruction are called now, as they can't be saved
     if (serializer.has("delayed_updates"))

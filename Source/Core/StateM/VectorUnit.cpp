@@ -114,7 +114,7 @@ void VectorUnit::reportPredicates(std::uint32_t before) const
 
 void VectorUnit::reportLoopTail()
 {
-    if (!(core.fpscrControl & TailMask))
+    if (!(core.fpscrControl & TailMask) && !core.traces->areSilent())
         wholeTailTrace.fire();
 }
 

@@ -1,7 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
@@ -39,7 +38,6 @@ void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool ena
 
 void CoreStateRuvel::serialize(SerializationInterface &serializer)
 {
-    const CoreTraceSources::Silence silence(*traces);
     serializer.field("cryptography_disabled", &cryptographyDisabled); // all code is translated again after a restore
     laterField(serializer, "big_endian_code", hasBigEndianCode);
     lateRegisters.serialize(serializer, [&] { serializeRegisters(serializer); });
