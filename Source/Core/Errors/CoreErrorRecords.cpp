@@ -311,11 +311,10 @@ void CoreErrorRecords::writeAddress(std::uint64_t value)
         entry->record->address = value & writable;
 }
 
-// ERXMISC0 and ERXMISC1 read as 0 while the status marks them as valid.
 std::uint64_t CoreErrorRecords::readMisc(std::uint32_t number) const
 {
     const Entry *const entry = chosen();
-    return entry && !(number < 2 && entry->record->status & MiscValid) ? entry->record->misc[number] : 0;
+    return entry ? entry->record->misc[number] : 0;
 }
 
 void CoreErrorRecords::writeMisc(std::uint64_t value, std::uint32_t number)
@@ -325,7 +324,7 @@ void CoreErrorRecords::writeMisc(std::uint64_t value, std::uint32_t number)
     if (!entry)
         return;
     const std::uint64_t features = nodeOf(numberOfChosen()).settings->features;
-    if (number == 0 && !(entry->record->status & MiscValid)) {
+    if (number == 0) {
         const std::uint64_t writable = entry->settings->miscWritable | counterMask(features);
         entry->record->misc[0] = (entry->record->misc[0] & ~writable) | (value & writable);
     } else if (number == 3 && feature::timestamp.of(features)) {
@@ -369,7 +368,7 @@ void CoreErrorRecords::record(const Error &error)
         overflows = record.status & Valid && !(counts && held == type) ? true : outcome.overflows;
 
     std::uint64_t status = withError(record.status | (isCritical ? +CriticalError : 0), type, counts);
-    const bool isCounted = type == ErrorType::Corrected && counts && !(record.status & MiscValid);
+    const bool isCounted = type == ErrorType::Corrected && counts;
     if (isCounted) {
         const bool isRepeated = (record.status & CodeMask) == (std::uint32_t{error.detail} << 8 | error.code);
         record.misc[0] = countCorrected(record.misc[0], features, isRepeated);
