@@ -570,20 +570,38 @@ TEST(MProfileVectors, GoOnAfterInterrupts)
     }
 }
 
-// The bus refuses a store, which the core only hears afterwards: it takes the fault before the next instruction.
+// The bus refuses a store, which the core only hears afterwards: it takes the fault before the next instruction, wherever a run stops. The
+// store isn't repeated.
 TEST(MProfileVectors, CauseLateFaultsAsSoonAsOtherStores)
 {
     constexpr unsigned hardFault = 3;
-    for (const std::uint32_t store : {0xF8C01000u, 0xED801F00u}) { // str r1, [r0]; vstrw.32 q0, [r0]
+    for (const std::uint32_t store : {0xF8C01000u, 0xED801F00u, 0xFC801F00u}) { // str r1, [r0]; vstrw.32 q0, [r0]; vst20.32 {q0, q1}, [r0]
         VectorProgram program;
-        program.handler(hardFault, 0x600, [&] { program.exit(4); });
         program.mov(0, 0x60000000);
         program.mov(4, 5);
         program.word(store);
+        const std::uint32_t next = program.here();
+        program.handler(hardFault, 0x600, [&] {
+            program.code({0x9806}); // ldr r0, [sp, #24]: where the handler returns
+            program.mov(1, next);
+            program.code({0x1A40, 0x1900}); // subs r0, r0, r1; adds r0, r0, r4
+            program.exit(0);
+        });
         for (int i = 0; i < 10; ++i)
             program.code({0x3401}); // adds r4, #1
         program.exit(4);
-        EXPECT_EQ(program.run(model), "5") << std::hex << store;
+        std::uint64_t counts[2] = {};
+        for (const bool isStepped : {false, true}) {
+            host::Machine machine(model, {});
+            program.loadInto(machine);
+            host::Machine::Result result;
+            do
+                result = machine.run(isStepped ? 1 : 1000);
+            while (result.end == host::Machine::Result::LimitReached);
+            EXPECT_EQ(MProfileProgram::outcome(result), "5") << std::hex << store << isStepped;
+            counts[isStepped] = machine.instructionCount();
+        }
+        EXPECT_EQ(counts[0], counts[1]) << std::hex << store;
     }
 }
 

@@ -219,12 +219,9 @@ std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 
 void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, std::uint32_t)
 {
-    if (reasons & VectorUnit::Interrupted) {
-        if (const std::uint32_t exception = takableException())
-            raise(exception, static_cast<std::uint32_t>(pc));
-        else
-            vectors->isPaid = true;
-    } else if (reasons & VectorUnit::MemoryFault)
+    if (reasons & VectorUnit::Interrupted)
+        vectors->isPaid = true;
+    else if (reasons & VectorUnit::MemoryFault)
         raiseDataAbort(size, 0);
     else if (reasons & VectorUnit::Unaligned)
         raiseUsageFault(Unaligned);

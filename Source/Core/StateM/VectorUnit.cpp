@@ -184,7 +184,7 @@ std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
     if (!execution.beat && predicates & Blocks && activeBytes(0, beats) != activeBytes(0, beats, false))
         core.events.addIfAsked(CountedEvent::PredicatedVectorInstruction);
     execution.isAccessTraced = accessesMemory && tracesAccesses();
-    if (core.hasPendingWork() || isTimeUp() || isTraced() || execution.isAccessTraced)
+    if (isTimeUp() || isTraced() || execution.isAccessTraced)
         return runTicks(execution, function, accessesMemory);
     const unsigned first = execution.beat;
     execution.onlyHostMemory = accessesMemory;
@@ -239,7 +239,8 @@ std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *f
             if (!execution.isOutsideBlocks)
                 advanceBlocks(beat, beat + 1);
         }
-        if (beat < beats && (core.takableException() || isTimeUp()))
+        // What the instruction itself has caused, such as a store that the bus refuses, comes after it.
+        if (beat < beats && isTimeUp() && !core.hasPendingWork())
             return stopAt(address, beat, Interrupted);
     }
     return Finished;
