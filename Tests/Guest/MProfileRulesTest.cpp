@@ -169,6 +169,30 @@ TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
     }
 }
 
+// The HardFault handler itself stores where nothing is. The core only hears of that after the store, and has no handler for it.
+TEST(MProfileRules, ACoreLocksUpAfterAStoreThatFailsInItsLastHandler)
+{
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t place;
+    } cases[] = {{"QOR_Pravo-Odmar", {}, 0xFFFFFFFE}, {"QOR_Pravo-Plovo", {{"aircr_iesb_reset", "1"}}, 0xEFFFFFFE}};
+    for (const auto &[model, settings, place] : cases)
+        for (const unsigned instructions : {1000, 1}) {
+            MProfileProgram program;
+            program.handler(hardFault, 0x700, [&] {
+                program.code({0x4E01, 0x6036, 0xE7FE, 0xBF00}); // ldr r6, the word below; str r6, [r6]; b to itself
+                program.code({0, 0x6000});
+            });
+            program.code({0xDE00}); // udf
+            host::Machine machine(model, settings);
+            program.loadInto(machine);
+            while (machine.run(instructions).end == host::Machine::Result::LimitReached && machine.instructionCount() < 1000)
+                ;
+            EXPECT_EQ(machine.getCore().getState().pc, place) << model << instructions;
+        }
+}
+
 // The return of an NMI fails, and its fault can't be taken. The core locks up in the program to which the NMI would have returned.
 TEST(MProfileRules, AReturnThatLocksTheCoreUpDropsItsFrame)
 {

@@ -109,6 +109,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
             sendEvent(EventSource::PendingException);
     };
     delayedUpdates.clear();
+    locksUpNext = false;
     registers = {.debugFaultStatus = isFull ? 0 : registers.debugFaultStatus, .debugControl = registers.debugControl}; // the debug unit resets the latter
     std::uint32_t configuration = AlignStack | features.mProfile.configuration;
     if (!isMainline())
@@ -788,9 +789,16 @@ void CoreStateM::injectException(std::uint32_t exception)
 void CoreStateM::signalAsyncAbort()
 {
     memory->restoreFault();
-    if (!controlSpace || !controlSpace->escalatesLateErrors())
-        return pendBusFault(ImpreciseBus);
-    exceptions.setPending(escalate(noteBusFault(isPreserving ? BusPreserving : ImpreciseBus)), true);
+    const bool isUrgent = controlSpace && controlSpace->escalatesLateErrors();
+    if (!isUrgent && features.architectureVersion > ArchitectureVersion::V6)
+        return pendBusFault(ImpreciseBus); // which waits until it can be taken
+    const std::uint32_t taken = findTakable(noteBusFault(isUrgent && isPreserving ? BusPreserving : ImpreciseBus));
+    if (!taken) {
+        locksUpNext = true;
+        runFlags |= RunFlag::PendingWork;
+        return;
+    }
+    exceptions.setPending(taken, true);
     updatePendingException();
 }
 
@@ -842,6 +850,10 @@ bool CoreStateM::takePendingEvent()
 {
     runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged);
     runAsyncCallbacks();
+    if (std::exchange(locksUpNext, false)) {
+        lockUp(EventTraceM::LateError);
+        return true;
+    }
     const std::uint32_t number = takableException();
     if (number)
         enter(number, static_cast<std::uint32_t>(pc));

@@ -520,6 +520,7 @@ private:
     bool awaitsTarget = false;           // EPSR.B: the next instruction has to be a landing pad
     void checkTarget();
     bool lockedUp = false, locksUpInHandler = false;
+    bool locksUpNext = false; // a late error can't be taken: the core locks up once the instruction that has caused it is over
     bool systemResetHeld = false, powerOnResetHeld = false;
     ResetKind resetPending = NoReset;
     bool waitsAfterReset = false;

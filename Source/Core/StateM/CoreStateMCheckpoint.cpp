@@ -107,6 +107,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (!serializer.is_saving())
         registersAsleep = std::to_array(r);
     serializer.field("locked_up", &lockedUp);
+    laterField(serializer, "locks_up_next", locksUpNext);
     eventTrace.serialize(serializer);
     serializer.field("privileges_end", &privilegesEnd);
     laterField(serializer, "retries_with_privileges", retriesWithPrivileges);
@@ -132,6 +133,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
             writeConfiguration(state, banked[state].configuration);
         updatePrivilege();
         runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
+        if (locksUpNext)
+            runFlags |= RunFlag::PendingWork;
         if (retriesWithPrivileges)
             beginRetry();
     }

@@ -288,10 +288,11 @@ void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException)
 {
     const ExceptionTrace trace(*this);
+    const std::uint32_t exception = cause == EventTraceM::LateError ? BusFault : HardFault; // as trace tools see it
     if (isException && features.isV8MProfile())
-        instrumentation->traceException(HardFault, InstrumentationTraceM::Entered);
+        instrumentation->traceException(exception, InstrumentationTraceM::Entered);
     if (isException && cause != EventTraceM::DerivedException) // for this cause, takeHandler() has just reported the handler's entry
-        traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
+        traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, exception, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     if (debug->isHalted()) // a debugger has asked for that during the instruction: the core locks up when it goes on from here

@@ -51,7 +51,7 @@ public:
     void floatingPointChanged(ContextChange change) { contexts.fire(std::uint8_t{change}); }
 
     // --- Lock-up. The source MODE_CHANGE only reports its beginning and end, no other changes of the mode.
-    enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, DerivedException = 10 };
+    enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, LateError = 9, DerivedException };
     void lockupEntered(LockupCause cause);
     bool reportLockupCycle(); // reports another cycle of the lock-up; false if no trace tool watches
     void lockupLeft();
