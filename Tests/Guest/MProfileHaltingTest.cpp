@@ -4,7 +4,6 @@
 #include "Framework/Component.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"
-#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -332,7 +331,6 @@ TEST(MProfileHalting, HoldsTheTimer)
 // elsewhere.
 TEST(MProfileHalting, LeadsACoreOutOfALockupThatComesDuringTheRequest)
 {
-    ASSUMES(usual::turns); // each run of a machine whose core has locked up ends after a turn
     constexpr unsigned nmi = 2, hardFault = 3, mainStack = 8;
     constexpr std::uint32_t noMemory = 0x60000000, pendsNmi = 1u << 31, elsewhere = 0x700;
     for (const char *const model : models)
@@ -364,6 +362,7 @@ TEST(MProfileHalting, LeadsACoreOutOfALockupThatComesDuringTheRequest)
             debugged.writeRegister(15, elsewhere);
             debugged.control(0);
             EXPECT_EQ(debugged.counted(), 1u) << model << isAhead;
+            EXPECT_EQ(debugged.machine.run(1000).end, host::Machine::Result::LimitReached) << model << isAhead;
         }
 }
 

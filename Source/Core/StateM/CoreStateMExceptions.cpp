@@ -309,6 +309,7 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
 void CoreStateM::leaveLockup()
 {
     lockedUp = false;
+    forgetEnd(); // the host may have stopped because of the lock-up
     portsM.lockup.drive(false);
     traces->fire(CoreTrace::LockupExit);
     eventTrace.lockupLeft();
