@@ -31,6 +31,14 @@ public:
     void storeVector(unsigned q, unsigned rn) { word(0xED801F00 | rn << 16 | q << 13); }
     // LETP, back to the begin of a loop; the distance lies in WLSTP in the same way
     void endLoop(std::uint32_t begin) { word(0xF01FC001 | distance(here() + 4 - begin)); }
+    // Ends the program in a handler, with R4 if the handler would return to this address.
+    void exitIfReturningTo(std::uint32_t address)
+    {
+        code({0x9806}); // ldr r0, [sp, #24]
+        mov(1, address);
+        code({0x1A40, 0x1900}); // subs r0, r0, r1; adds r0, r0, r4
+        exit(0);
+    }
     static std::uint32_t distance(std::uint32_t bytes) { return (bytes >> 2 & 0x3FF) << 1 | (bytes >> 1 & 1) << 11; }
 };
 
@@ -192,16 +200,21 @@ TEST(MProfileVectors, StopBehindWatchedWords)
     };
     for (const auto &[instruction, word] : cases) {
         VectorProgram program;
-        program.handler(debugMonitor, 0x600, [&] { program.exit(4); });
         program.write(monitorControl, monitorAndTrace);
         program.write(comparator, source);
         program.write(comparator + 8, anyAccessOfAWord);
         program.mov(4, 0);
         program.mov(5, source);
         program.word(word);
+        program.handler(debugMonitor, 0x600, [&, next = program.here()] { program.exitIfReturningTo(next); });
         program.code({0x3401, 0x3401}); // adds r4, #1, twice
         program.exit(4);
-        EXPECT_EQ(program.run(model), "0") << instruction;
+        for (const std::uint64_t turn : {10'000, 1}) {
+            host::Machine machine(model, {});
+            machine.setSliceLength(turn);
+            program.loadInto(machine);
+            EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "0") << instruction << ", in turns of " << turn;
+        }
     }
 }
 
@@ -580,13 +593,7 @@ TEST(MProfileVectors, CauseLateFaultsAsSoonAsOtherStores)
         program.mov(0, 0x60000000);
         program.mov(4, 5);
         program.word(store);
-        const std::uint32_t next = program.here();
-        program.handler(hardFault, 0x600, [&] {
-            program.code({0x9806}); // ldr r0, [sp, #24]: where the handler returns
-            program.mov(1, next);
-            program.code({0x1A40, 0x1900}); // subs r0, r0, r1; adds r0, r0, r4
-            program.exit(0);
-        });
+        program.handler(hardFault, 0x600, [&, next = program.here()] { program.exitIfReturningTo(next); });
         for (int i = 0; i < 10; ++i)
             program.code({0x3401}); // adds r4, #1
         program.exit(4);

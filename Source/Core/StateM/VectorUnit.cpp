@@ -204,11 +204,12 @@ bool VectorUnit::tracesAccesses() const
     return core.traces->isAnyActive(CoreLoads, CoreStores, MemoryReads, MemoryWrites, UnalignedAccess, SuboptimalAccess);
 }
 
-// Whether the core's turn ends within the instruction: other components then run, and may raise an interrupt. Single steps execute whole
-// instructions.
+// Whether the core's turn ends within the instruction: other components then run, and may raise an interrupt. Single steps and accesses that
+// meet a watchpoint execute whole instructions.
 bool VectorUnit::isTimeUp() const
 {
-    return core.turn.remaining <= 0 && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep;
+    return core.turn.remaining <= 0 && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep
+        && !(core.debugger && core.debugger->isCompletingInstruction());
 }
 
 // Executes the instruction tick by tick: one, two or four beats at a time. An exception can come between two ticks.
