@@ -105,8 +105,9 @@ void besideWatchpoint(benchmark::State &state)
     run(state, program, 3);
 }
 
-// Two cores increment a word in turn. Each executes "hint" whenever it looks whether its turn has come, and "signal" when it has written.
-// Where the simulator skips most instructions of a waiting loop, a run needs more instructions for as many turns.
+// Reports the time of one increment of a word that two cores increment in turn. Each executes "hint" whenever it looks whether its turn has
+// come, and "signal" when it has written. Without a hint, a core waits for many more instructions. The simulator skips most of them, but
+// counts them: such a run needs more instructions for as many turns.
 void handOver(benchmark::State &state, std::uint64_t instructions, std::uint32_t hint, std::uint32_t signal,
               std::uint32_t load = 0xC8DFFC22 /* ldar x2, [x1] */)
 {
@@ -236,7 +237,7 @@ BENCHMARK_CAPTURE(loop, dsb, {}, {0xD5033F9F});
 BENCHMARK_CAPTURE(loop, isb, {}, {0xD5033FDF});
 BENCHMARK_CAPTURE(loop, maskInterrupts, {}, {0xD53B4220, 0xD50342DF, 0xD51B4220}); // mrs x0, daif; msr daifset, #2; msr daif, x0
 BENCHMARK_CAPTURE(loop, restoreReturnState, {}, {0xD5184020, 0xD5184000, 0xD5184100}); // msr elr_el1, x0; msr spsr_el1, x0; msr sp_el0, x0
-BENCHMARK_CAPTURE(loop, allowSpeculation, {}, {0xD503413F, 0xD503403F}, {{"pstate_ssbs_type", "2"}});
+BENCHMARK_CAPTURE(loop, allowSpeculation, {}, {0xD503413F, 0xD503403F}, {{"pstate_ssbs_type", "2"}}); // msr ssbs, #1; msr ssbs, #0
 BENCHMARK_CAPTURE(loop, changeRounding, {}, {0xD26A0000, 0xD51B4400}); // eor x0, x0, #0x400000; msr fpcr, x0
 BENCHMARK_CAPTURE(loop, signAndAuthenticate, {0xD53E1000, 0xB2610000, 0xD51E1000, 0xD5033FDF}, {0xD503233F, 0xD50323BF}, {{"has_qor_v8-3", "1"}});
 BENCHMARK(changeEndianness);

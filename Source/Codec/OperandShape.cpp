@@ -12,6 +12,8 @@ namespace Icodec {
 
 namespace {
 
+// The code of an element type has its size in bits 1-0 (0 for a byte, 3 for 64 bits) and its kind in bits 4-2. With "quadword" and size 0,
+// elements have 128 bits.
 constexpr unsigned unsignedKind = 1, integerKind = 2, untypedKind = 5, quadword = 32;
 constexpr unsigned float16 = 17;
 
@@ -35,16 +37,19 @@ constexpr unsigned widen(unsigned type)
     return sizeOf(type) == 3 ? quadword | withKind(resultKind(type), 0) : withKind(resultKind(type), sizeOf(type) + 1);
 }
 
+// Half the size, and the same kind: S16 becomes S8.
 constexpr unsigned smaller(unsigned type)
 {
     return sizeOf(type) ? type - 1 : type;
 }
+// Half the size, and a plain integer if it was one with or without sign: S16 becomes I8.
 constexpr unsigned narrow(unsigned type)
 {
     return smaller(withKind(resultKind(type), sizeOf(type)));
 }
 
-// The sizes of a conversion's elements in bits. Its record has the type of the result in place of Rn.
+// The sizes of a conversion's elements in bits. Its record has the type of the result in place of Rn. With halvesAreWords, 16-bit floats
+// count as 32 bits: A32 instructions that compute with single ones keep each in a 32-bit register.
 struct ConversionWidths {
     unsigned to, from;
 };
@@ -79,7 +84,7 @@ unsigned typeFor(OperandShape shape, unsigned operand, unsigned type)
     }
 }
 
-// How the destination's type differs from the record's.
+// How the destination's type differs from the record's. Smaller elements keep their sign; wider ones become plain integers.
 enum class Destination : std::uint8_t { Untyped, Unsigned, Smaller, SmallerUnsigned, Wider };
 
 constexpr struct {

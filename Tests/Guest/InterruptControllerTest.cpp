@@ -100,7 +100,7 @@ TEST(InterruptController, DeliversTimerInterruptsOnce)
     expectOutcome(timer + 64, makeProgram);
 }
 
-TEST(InterruptController, KeepsTimerInterruptsFromCoresThatDontUseIt)
+TEST(InterruptController, HoldsTimerInterruptsBackUntilEnabled)
 {
     constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
     const auto makeProgram = [&](const Controller &controller) {
@@ -132,7 +132,7 @@ TEST(InterruptController, SoftwareInterruptsHavePriorities)
         program.add(7, 6, 7, 3); // the numbers of the interrupts as the digits of a number in base 8
         program.mov(20, cpuInterface + 0x10);
         program.store32(6, 20);
-        program.dsb(); // so that the next interrupt comes at once
+        program.dsb(); // the interrupt has ended before ERET, so that the next one comes at once
         program.eret();
         program.at(Version2Program::code);
         program.mov(7, 0);
@@ -194,7 +194,7 @@ TEST(InterruptController, HypervisorsGiveInterruptsToTheirGuests)
     program.at(vectorsEL2 + fromLowerLevel);
     program.set(hcrEL2, 1ull << 31 | virtualIrqs);
     write(hypervisor, 1);
-    write(hypervisor + 0x100, number | isPending | 5 << 23);
+    write(hypervisor + 0x100, number | isPending | 5 << 23); // list register: gives the guest this interrupt
     program.eret();
     program.at(vectorsEL1 + fromSameLevel + 0x80);
     program.mov(20, guest + 0x0C);

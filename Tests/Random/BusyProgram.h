@@ -3,8 +3,9 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 
-// Programs that do what tools disturb most easily: they wait for locks without SEV, change a function that they call, and take timer
-// interrupts meanwhile. The exit code is always the same, in whatever order this happens.
+// Programs that do what debuggers, trace listeners and checkpoints disturb most easily: they wait for locks without SEV, change a function
+// that they call, and take timer interrupts meanwhile. The exit code is always the same, whatever the tools do and whichever core is
+// faster.
 
 // The beginning of a program for cores with a memory protection unit in place of an MMU (R profile): goes to EL1, with one region of
 // ordinary memory.
@@ -46,7 +47,8 @@ struct TranslatedTransactionalProgram : TranslatedProgram {
 struct BusyProgram : GuestProgram {
     static constexpr std::uint64_t lock = 0x20000, counter = 0x20100, sum = 0x20180, interrupts = 0x20200, ownInterrupts = 0x20300, finished = 0x20400, table = 0x20800, function = 0x30000;
     static constexpr std::uint64_t sharedData[] = {lock, counter, interrupts, function}; // addresses at which tests have tools interfere
-    static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // turns of each core, and the sum of the function's results
+    // Turns of each core, and the sum of the function's results: in the n-th turn of both together, it returns n - 1, then n.
+    static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns;
     static constexpr unsigned tableSize = 20;
 
     // Appends the program to a beginning, which has brought the core to EL1. With transactions, cores also change the table without the
@@ -90,11 +92,11 @@ struct BusyProgram : GuestProgram {
         isb();
         callFunction();
         incrementTable();
-        word(0xD508831F); // TLBI VMALLE1IS
+        word(0xD508831F); // TLBI VMALLE1IS, only to disturb both cores
         dsb();
         releaseLock();
         if (hasTransactions)
-            incrementTableAtOnce();
+            incrementTableInTransaction();
         word(0xD1000400 | Left << 5 | Left); // SUB Left, Left, #1
         branchUnlessZero(Left, turn);
 
@@ -102,6 +104,7 @@ struct BusyProgram : GuestProgram {
         isb();
         mov(5, finished);
         increment(5, 3, 4);
+        // The second core sleeps from here on. The first one waits until both have finished, and ends the program.
         const std::uint64_t sleep = here();
         branchIfZero(Core, sleep + 12);
         word(0xD503207F); // WFI
@@ -171,14 +174,14 @@ private:
     }
     void releaseLock() { word(0xC89FFC1F | Lock << 5); } // STLR XZR, [Lock]
     // Changes the table in a transaction. If that fails, it takes the lock.
-    void incrementTableAtOnce()
+    void incrementTableInTransaction()
     {
         word(0xD5233065); // TSTART X5
         const std::uint64_t hasBegun = here();
         at(hasBegun + 4);
         load(3, Lock);
         branchIfZero(3, here() + 8);
-        word(0xD4600000); // TCANCEL #0
+        word(0xD4600000); // TCANCEL #0: another core has the lock
         incrementTable();
         word(0xD503307F); // TCOMMIT
         const std::uint64_t end = here(), failed = end + 4;
@@ -214,10 +217,11 @@ private:
     }
 };
 
-// For a single M-profile core. It waits for the handler of its timer, which increments a word, and changes a function each time.
+// For a single M-profile core. Each interrupt of its timer adds 1 to openTurns. The program waits for that, takes the turn by subtracting
+// 1, and changes a function.
 struct BusyProgramM : MProfileProgram {
-    static constexpr std::uint32_t given = 0x9000, interrupts = 0x9100, function = 0xA000;
-    static constexpr std::uint64_t sharedData[] = {given, function};
+    static constexpr std::uint32_t openTurns = 0x9000, interrupts = 0x9100, function = 0xA000;
+    static constexpr std::uint64_t sharedData[] = {openTurns, function};
     static constexpr int turns = 150, exitCode = turns * (turns + 1) / 2; // the sum of what the function returned
 
     BusyProgramM()
@@ -228,13 +232,13 @@ struct BusyProgramM : MProfileProgram {
         handler(systemTimer, 0x800, [&] {
             mov(1, interrupts);
             code({0x6808, 0x3001, 0x6008}); // ldr r0, [r1]; adds r0, #1; str r0, [r1]
-            mov(1, given);
+            mov(1, openTurns);
             code({0xE851, 0x0F00, 0x3001, 0xE841, 0x0200, 0x2A00, 0xD1F8, 0x4770}); // ldrex r0, [r1]; adds r0, #1; strex r2, r0, [r1]; cmp r2, #0; bne; bx lr
         });
         write(systemControl + 0xD14, 0x30200); // switches both caches on
         write(systemControl + 0x14, period);
         write(systemControl + 0x10, 7);
-        mov(4, given);
+        mov(4, openTurns);
         mov(5, function);
         mov(8, turns);
         mov(9, 0);
@@ -254,7 +258,7 @@ struct BusyProgramM : MProfileProgram {
 
         code({0xB672}); // cpsid i
         read(0, interrupts);
-        read(1, given);
+        read(1, openTurns);
         code({0x1A40}); // subs r0, r0, r1
         mov(1, turns);
         code({0x1A40, 0x0500, 0x4448}); // subs r0, r0, r1; lsls r0, #20; add r0, r9

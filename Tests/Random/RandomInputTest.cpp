@@ -63,7 +63,7 @@ TEST(RandomInput, ImagesAreLoadedOrRefused)
         "S00F000068656C6C6F202020202000003C\nS11F00007C0802A6900100049421FFF07C6C1B787C8C23783C6000003863000026\nS9030000FC\n", "@1000\n01 02 03 04\n"};
     host::Machine machine("QOR_Sarnv8-A_MP", withoutServices);
     AttachedDebugger debugger(machine);
-    testing::internal::CaptureStdout(); // warnings
+    testing::internal::CaptureStdout(); // hides warnings about the images
     for (unsigned seed = 0; seed < randomCases(400); ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937 random(seed);
@@ -77,6 +77,7 @@ TEST(RandomInput, ImagesAreLoadedOrRefused)
     testing::internal::GetCapturedStdout();
 }
 
+// After each attempt, the core runs on in whatever state it has then.
 TEST(RandomInput, CheckpointsOfCoresAreRestoredOrRefused)
 {
     const Scratch scratch;
@@ -141,7 +142,7 @@ TEST(RandomInput, MessagesAreAnswered)
             ++answered;
         } catch (const NuvioErrorException &) {
         }
-        // The same call as a notification, with a few words changed at random.
+        // The same call as a notification, with up to three 64-bit words of the encoded message changed at random.
         NuvioValue::Words message{0, 0, core};
         NuvioValue(name).appendTo(message);
         NuvioValue(arguments).appendTo(message);
@@ -150,7 +151,7 @@ TEST(RandomInput, MessagesAreAnswered)
         message[0] = 0xE120ull << 48 | message.size();
         host.getRemoteInterface()->nuvioHandleMessage(message.data());
         if (seed % 100 == 0) {
-            client.call(core, "perInstanceExecution_setState", {{"enable", true}}); // a message may have stopped it
+            client.call(core, "perInstanceExecution_setState", {{"enable", true}}); // a message may have stopped the core
             machine.run(100);
         }
     }

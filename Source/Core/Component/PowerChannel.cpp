@@ -79,6 +79,7 @@ void PowerChannel::connect(kq::ClockSignal &)
 void PowerChannel::reset(bool powerOn)
 {
     isPowerDownAllowed = false;
+    // When the power controller switches a core on, this reset is part of it: the controller has already chosen the threads.
     if (std::exchange(isSwitchingOn, false) || !powerOn || !isThread)
         return;
     threadMode = startsOff ? ThreadOff : ThreadOn;
@@ -126,6 +127,7 @@ PowerChannel::Answer PowerChannel::switchOff()
     return kq::PChannel::Accept;
 }
 
+// Switches the core's power off. It isn't held in reset: switchOn() does that for a moment, and for threads that aren't to run.
 void PowerChannel::shutDown()
 {
     // Cleans the caches first, as their contents are lost with the power.

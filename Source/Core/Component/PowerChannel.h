@@ -24,13 +24,15 @@ public:
     // Gives the core's cluster power, without which the core can't be switched on. False if that isn't possible.
     std::function<bool()> wakeCluster = [] { return true; };
 
-    // Switches the core without asking software. The core's state is lost: switched on again, it begins with a reset.
+    // Switches the core without asking software, as debuggers can (see DebugPower). The core's state is lost: switched on
+    // again, it begins with a reset.
     void setPower(bool isOn);
     bool isOff() const;
     // Whether setPower() has switched the core off, and nothing has switched it on since.
     bool isForcedOff() const { return isForced && isOff(); }
 
-    // Called after a reset of the simulation: the core no longer wants to be switched off.
+    // Called after a reset of the simulation, while reset() belongs to each reset of the core: tells the power controller that the core no
+    // longer wants to be switched off.
     void started();
 
     // Set by the product's power control register; cleared by a reset.
@@ -77,7 +79,7 @@ private:
     ThreadMode threadMode = ThreadOn;
     std::uint32_t reported = 0; // on the channel, a bit for each power mode
     bool isPowerDownAllowed = false, isSwitchingOn = false, isForced = false;
-    kq::Signal waits;
+    kq::Signal waits; // set while the core waits for an interrupt (WFI)
 
     struct Refusals : trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t, trace_fixed_length_string<128>> {
         Refusals(const char *name, const char *description, const char *before, const char *after, Names names);

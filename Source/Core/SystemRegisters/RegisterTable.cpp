@@ -34,7 +34,8 @@ void define(const Row &row, const RegisterUnits &units)
     }
 }
 
-std::string describeFeatures(std::string_view name)
+// The long name of an identification register: "Processor Features 0" for "ID_PFR0_EL1"
+std::string longNameOf(std::string_view name)
 {
     constexpr std::pair<std::string_view, const char *> kinds[] = {
         {"ID_PFR", "Processor Features "}, {"ID_DFR", "Debug Features "}, {"ID_AFR", "Auxiliary Features "}, {"ID_MMFR", "Memory Model Features "},
@@ -58,15 +59,15 @@ void defineReservedIdentification(const RegisterUnits &units)
         for (unsigned op2 = 0; op2 < 8; ++op2) {
             const char *const name = crm <= 3 && !isReserved(units.features, crm, op2, 0) ? aarch32Names[crm - 1][op2] : "Reserved";
             const bool isTrapped = std::string_view(name) != "Reserved" || units.features.trapsReservedIdentification;
-            define({name, describeFeatures(name).c_str(), {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
+            define({name, longNameOf(name).c_str(), {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
         }
     }
     SystemRegisterAccessList access{units.state.accessControls().reservedIdentificationTrap.get(), &fromLevels<never>};
     units.registers.setReservedIdentification(std::make_shared<ConstantRegister64>(std::move(access), 0));
 }
 
-// Defines the IMPLEMENTATION DEFINED encodings for which the model has no register. A hypervisor can trap them all the same; accesses that
-// aren't trapped are UNDEFINED or, on some cores, read as zero.
+// Defines how IMPLEMENTATION DEFINED encodings behave that have no register when software accesses them; models can add theirs before or
+// after this. A hypervisor can trap them all the same; accesses that aren't trapped are UNDEFINED or, on some cores, read as zero.
 void defineImplementationDefined(const RegisterUnits &units)
 {
     const CoreFeatures &features = units.features;

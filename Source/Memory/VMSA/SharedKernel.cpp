@@ -17,7 +17,7 @@ SharedKernel::Space &SharedKernel::find(const Registers &registers)
     const auto known = std::ranges::find(spaces, registers, &Space::registers);
     if (known != spaces.end())
         return *known;
-    Space &space = spaces[tables++ % spaces.size()];
+    Space &space = spaces[newTables++ % spaces.size()];
     endTurn(space);
     clear(space);
     space.registers = registers;
@@ -34,7 +34,7 @@ void SharedKernel::enter(const Registers &registers, std::uint32_t asid)
     constexpr std::size_t many = 8;
     Space &space = find(registers);
     if (space.seen.size() > many)
-        tables %= spaces.size();
+        newTables %= spaces.size();
     if (space.user != asid)
         endTurn(space);
     space.user = asid;

@@ -1,4 +1,5 @@
-// The units that 32-bit cores find at the cluster's peripheral base: snoop control unit, interrupt controller, timers and watchdogs.
+// The units that cores without generic timers find at the cluster's peripheral base: snoop control unit, interrupt controller,
+// timers and watchdogs.
 
 #include "Models/Pravo32/PrivatePeripherals.h"
 
@@ -66,21 +67,21 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
     publishPorts(cluster);
 }
 
-qx::CoreWindow &PrivatePeripherals::add(std::uint32_t core)
+qx::CoreWindow &PrivatePeripherals::add(std::uint32_t owner)
 {
     const std::string name = cluster.colonQualifiedName("ppb" + std::to_string(windows.size()));
     qx::CoreWindow &window = *windows.emplace_back(std::make_unique<qx::CoreWindow>(name, cluster.getSimulationContext(), size));
     window.control.remap.addBehaviour<&PrivatePeripherals::route>(this);
-    window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (PrivatePeripherals::*)(std::uint32_t, qx::ReadTransaction)>(&PrivatePeripherals::read)>(this, core);
-    window.device.debugRead.addOwnedBehaviour<&PrivatePeripherals::debugRead>(this, core);
-    window.device.write.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
-    window.device.debugWrite.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
+    window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (PrivatePeripherals::*)(std::uint32_t, qx::ReadTransaction)>(&PrivatePeripherals::read)>(this, owner);
+    window.device.debugRead.addOwnedBehaviour<&PrivatePeripherals::debugRead>(this, owner);
+    window.device.write.addOwnedBehaviour<&PrivatePeripherals::write>(this, owner);
+    window.device.debugWrite.addOwnedBehaviour<&PrivatePeripherals::write>(this, owner);
     return window;
 }
 
 void PrivatePeripherals::connectTimers()
 {
-    clock.onWake = [this] { update(); };
+    clock.onWake = [this] { updateTimers(); };
     globalTimer.onInterrupt = [this](unsigned core, bool level) { controller.setPrivateInput(core, OfGlobalTimer, level); };
     for (std::uint32_t core = 0; core < privateTimers.size(); ++core) {
         privateTimers[core]->onInterrupt = [this, core](PrivateTimer::Unit unit, bool level) {
@@ -149,7 +150,7 @@ void PrivatePeripherals::reset()
     snoopControl.reset();
 }
 
-void PrivatePeripherals::update()
+void PrivatePeripherals::updateTimers()
 {
     for (const auto &timer : privateTimers)
         timer->update();
@@ -173,7 +174,7 @@ void PrivatePeripherals::announceNewPlaces()
 
 // --- Accesses
 
-// Decides for each page whether accesses go to these units or on to the bus.
+// Decides for each page whether accesses go to these units or on to the bus. Which bus that is, the snoop control unit decides later.
 std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;
@@ -202,9 +203,9 @@ bool PrivatePeripherals::withFrame(std::uint32_t core, std::uint32_t offset, con
     return offset - privateTimerFrame >= unitSize ? !failsBetweenUnits : act(privateTimers[core]->registers, offset - privateTimerFrame);
 }
 
-qx::Tx_Result PrivatePeripherals::read(std::uint32_t window, const qx::ReadTransaction &transaction, bool isDebugger)
+qx::Tx_Result PrivatePeripherals::read(std::uint32_t owner, const qx::ReadTransaction &transaction, bool isDebugger)
 {
-    const std::uint32_t core = coreOf(window, transaction.attributes);
+    const std::uint32_t core = coreOf(owner, transaction.attributes);
     const auto offset = static_cast<std::uint32_t>(transaction.address);
     qx::ReadTransaction moved = transaction;
     if (offset - interruptInterface < unitSize || offset >= distributor) {
@@ -222,9 +223,9 @@ qx::Tx_Result PrivatePeripherals::read(std::uint32_t window, const qx::ReadTrans
     return qx::Tx_Result::Ok;
 }
 
-qx::Tx_Result PrivatePeripherals::write(std::uint32_t window, qx::WriteTransaction transaction)
+qx::Tx_Result PrivatePeripherals::write(std::uint32_t owner, qx::WriteTransaction transaction)
 {
-    const std::uint32_t core = coreOf(window, transaction.attributes);
+    const std::uint32_t core = coreOf(owner, transaction.attributes);
     const auto offset = static_cast<std::uint32_t>(transaction.address);
     if (offset - interruptInterface < unitSize || offset >= distributor) {
         const bool isInterface = offset < distributor;

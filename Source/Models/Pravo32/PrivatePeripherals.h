@@ -33,28 +33,29 @@ public:
 
     void interconnect(kq::ClockSignal &coreClock);
     void reset();
-    // The units appear at this address, too, from now on.
+    // Called for each peripheral base that the platform sets: the units appear there, too, and stay at the earlier ones.
     void addPlace(std::uint64_t base);
     void serialize(cp::SerializationInterface &serializer);
 
 private:
     static constexpr std::uint32_t size = 0x2000, byMaster = ~0u;
 
-    qx::CoreWindow &add(std::uint32_t core);
-    std::uint32_t coreOf(std::uint32_t window, const qx::MemoryAttributes *attributes) const
+    // The owner of a window is the number of a core, or byMaster: then the master of each access decides whose units it reaches.
+    qx::CoreWindow &add(std::uint32_t owner);
+    std::uint32_t coreOf(std::uint32_t owner, const qx::MemoryAttributes *attributes) const
     {
-        return window == byMaster ? qx::findCoreOfMaster(attributes, static_cast<std::uint32_t>(privateTimers.size())) : window;
+        return owner == byMaster ? qx::findCoreOfMaster(attributes, static_cast<std::uint32_t>(privateTimers.size())) : owner;
     }
 
     void announceNewPlaces();
     void connectTimers();
     void publishPorts(kq::Component &cluster);
-    void update();
+    void updateTimers();
     std::uint32_t route(qx::RemapRequest &request);
-    qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, false); }
-    qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, true); }
-    qx::Tx_Result read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
-    qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
+    qx::Tx_Result read(std::uint32_t owner, qx::ReadTransaction transaction) { return read(owner, transaction, false); }
+    qx::Tx_Result debugRead(std::uint32_t owner, qx::ReadTransaction transaction) { return read(owner, transaction, true); }
+    qx::Tx_Result read(std::uint32_t owner, const qx::ReadTransaction &transaction, bool isDebugger);
+    qx::Tx_Result write(std::uint32_t owner, qx::WriteTransaction transaction);
     // Calls act with the registers of the unit at an offset, and returns its result. The interrupt controller isn't reached this way.
     template <class Act> bool withFrame(std::uint32_t core, std::uint32_t offset, const Act &act);
 

@@ -14,7 +14,8 @@
 template <class Element>
 using Lanes = std::array<Element, 16 / sizeof(Element)>;
 
-// A vector instruction while it executes: its fields, its operands, and the bytes that it may change.
+// A vector instruction while it executes: its fields, its operands, and the bytes that it may change. The function of the instruction gets
+// it, and returns a VectorUnit::Stop: Finished, or why it couldn't finish.
 struct VectorExecution {
     VectorUnit &unit;
     CoreStateM &core;
@@ -22,7 +23,8 @@ struct VectorExecution {
     unsigned beat = 0, end = VectorUnit::beats; // the beats to execute now: up to end, but without it
     std::uint32_t active = 0;                   // the bytes that these beats may change, a bit for each byte of a vector
     bool isOutsideBlocks = false;               // set by instructions that don't count as one of a VPT block, such as VPT itself
-    // A load or store is first tried with host memory alone. If it meets anything else, it is executed again without this limit.
+    // A load or store is first tried with memory that the host can access directly. If it needs a device, or fails, it is executed again
+    // without this limit.
     bool onlyHostMemory = false;
     bool isAccessTraced = false;
     std::uint32_t pageAddress = 1;              // guest address of the last page that was found in host memory; 1: none
@@ -35,7 +37,7 @@ struct VectorExecution {
     unsigned n() const { return bits(19, 17); }
     unsigned m() const { return bits(3, 1); }
 
-    // --- General registers; the PC stands for zero
+    // --- General registers; as an operand, the PC reads as zero
     std::uint32_t general(unsigned number) const { return number == 15 ? 0 : core.r[number]; }
     void setGeneral(unsigned number, std::uint32_t value) const { core.writeGeneral(number, value); }
     template <class Element>
@@ -52,6 +54,7 @@ struct VectorExecution {
     template <class Element>
     void write(unsigned vector, const Lanes<Element> &lanes) const { writeBytes(vector, lanes.data(), active); }
     void writeBytes(unsigned vector, const void *lanes, std::uint32_t changed) const;
+    // For trace tools. Only needed where a function changes a vector without write() or writeBytes().
     void noteWrite(unsigned vector, std::uint32_t bytes) const { unit.writtenBytes[vector] |= bytes; }
     // Whether the instruction takes part with this element: its lowest byte decides.
     template <class Element>
