@@ -26,9 +26,9 @@ bool mayGoDirectly(const PageEntry<A, Access> &entry, std::uint32_t flags)
 // checks them with the page's mapping, sends them to the bus, and installs the direct access that comes back. It observes whatever direct
 // access depends on, and ends it in time.
 //
-// A page that several mappings share is divided into granules of 32 bytes, each with a record; no element crosses one. But direct access
-// covers all that a mapping holds for as soon as any of it has been accessed. The records stay when a mapping later holds for all of the
-// page.
+// A page that several mappings share is divided into granules of 32 bytes, each with a record; no element crosses one. The first access to
+// a granule can open direct access to more than the granule: to the whole block for which its mapping holds. The records stay when a
+// mapping later holds for all of the page.
 template <class A, class Access>
 class PageState final : public Recycled<PageState<A, Access>>, MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
 public:
@@ -134,6 +134,7 @@ private:
     void findLender(const Record &record, const MemoryMapping &mapping);
     void borrowFrom(Channel<Access> &way);
     void forgetLender();
+    // Prepares the page for direct access to parts of it; setParts then opens them.
     void openInParts();
     // Opens parts of the page for translated code, or closes them: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
@@ -151,12 +152,12 @@ private:
     bool mayBeDirect = false; // some of the page, or its tags; if not, withdrawals are ignored
     std::uint8_t *granted = nullptr; // host memory of the whole page, kept for later mappings until the bus withdraws it
     std::uint32_t costOfGranted = 0;
-    Record *grantedTo;
+    Record *grantedTo; // the record whose access brought "granted"
     std::size_t observedRecords = 0;
     PageEntry<A, Access> &entry;
     Owner &owner;
     ChannelBusMaster &bus;
-    MemoryClient *const costSink;
+    MemoryClient *const costSink; // the core, which is told of bus accesses and of the time that accesses take; may be null
     const DirectBlocks *const blocks; // where translated code finds lines of a cache; null where it doesn't
     const A pageAddress;
     const unsigned granuleShift;
@@ -171,9 +172,11 @@ private:
     PartialPage *partialPage = nullptr; // null unless the page is direct in parts
     bool isBorrowing = false;
     PartialPages &partialPages;
-    BufferedPage buffered; // empty unless the write buffer shows its stores to the page
+    BufferedPage buffered; // the page's stores that wait in the core's write buffer, if that shows them: loads look there first
     LineLender<Access> *lender = nullptr; // serves the whole page, while the mapping allows all plain accesses
-    Channel<Access> *wayToLender = nullptr; // the channel to the lender; null without one
+    // The channel that leads to the lender; null without one. It is the record's own channel, if that exists already: accesses that the
+    // lender serves need none.
+    Channel<Access> *wayToLender = nullptr;
     std::uint32_t placeInWay = 0; // this state's place among the observers of that channel
 };
 

@@ -401,7 +401,7 @@ private:
     // Flags for the data side: accesses relative to the stack pointer or the program counter alone aren't checked against allocation tags.
     std::uint32_t accessFlags(const Address &) const;
     void addOffset(const Address &);
-    void passTagBlock(Reg base, std::uint32_t log2Words);
+    void moveBasePastTagBlock(Reg base, std::uint32_t log2Words);
     void finishAddress(const Address &);
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort, bool isAtomic = false);
     void jumpIfPrevented(ForcedEvents::Kind fault, CodeGen &to, CGLabel &target);

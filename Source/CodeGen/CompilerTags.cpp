@@ -5,8 +5,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
 
-// Instructions on allocation tags (FEAT_MTE). The core's unit AllocationTags chooses tags and accesses those in memory; translated code
-// only accesses a tag itself where it has found the tag's place in the host before.
+// Instructions on allocation tags (FEAT_MTE). The core's unit AllocationTags chooses tags and accesses those in memory. An instruction's
+// first access to a page also notes where the page's tags lie in host memory, so that translated code makes the next ones itself.
 
 using namespace x64;
 
@@ -14,9 +14,11 @@ using Extent = mte::MemoryTagAccessExtent;
 
 namespace {
 
-std::uint32_t QUORIN_HOST_CALL loadTag(CoreState *core, std::uint64_t address, std::uint64_t into)
+// Called by translated code. They return 0 after a fault.
+
+std::uint32_t QUORIN_HOST_CALL loadTag(CoreState *core, std::uint64_t address, std::uint64_t oldValue)
 {
-    return core->asCoreStateRuvel()->tags->load(address, into);
+    return core->asCoreStateRuvel()->tags->load(address, oldValue);
 }
 
 std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreState *core, std::uint64_t address)
@@ -66,6 +68,7 @@ void Compiler::tagMaskInsert(Reg rd, Reg rn, Reg rm)
     store(rd, rax);
 }
 
+// The new tag depends on those that GCR_EL1 excludes: AllocationTags works it out.
 void Compiler::addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset)
 {
     load(rcx, rn);
@@ -87,7 +90,7 @@ void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
 }
 
 // After an access to the tags of a block, some cores leave the address of the block's end in the base register.
-void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
+void Compiler::moveBasePastTagBlock(Reg base, std::uint32_t log2Words)
 {
     if (state.features.tagsGoThroughRegisters)
         return;
@@ -114,7 +117,7 @@ void Compiler::checkTagsAreUsable(CGLabel &otherwise)
 }
 
 // Writes code that accesses the tag in the host's memory or, if its place isn't known there, calls a routine. Returns false if the routine
-// always has to be called.
+// always has to be called, for example while tools trace accesses to tags.
 bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort)
 {
     constexpr std::int32_t granule = 16, page = 0x1000;
@@ -197,7 +200,7 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, abort);
     if (extent == Extent::Block)
-        passTagBlock(rn, state.features.tagBlockSize);
+        moveBasePastTagBlock(rn, state.features.tagBlockSize);
     code.mov(rcx, variable(&ruvel().tags->loaded));
     store(rt, rcx);
     abortAt(abort);
@@ -239,7 +242,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
         reportAccess();
     }
     if (extent == Extent::Block)
-        passTagBlock(rn, zero ? state.features.zeroBlockSize : state.features.tagBlockSize);
+        moveBasePastTagBlock(rn, zero ? state.features.zeroBlockSize : state.features.tagBlockSize);
     else
         finishAddress(address);
     abortAt(abort);

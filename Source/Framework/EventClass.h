@@ -89,7 +89,7 @@ private:
     std::uint64_t recordSize;
     std::vector<Slot> slots;
     std::vector<Subscriber> subscribers;
-    unsigned notifying = 0;
+    unsigned notifying = 0; // calls of notify() that haven't ended
     bool anyLeft = false; // a subscriber has left during a notification
 };
 

@@ -68,7 +68,7 @@ public:
 
     // Whether anybody wants the next event: ask before gathering costly values.
     bool isActive() const { return active; }
-    // Reports an event, with the values in the order of the fields. Costs two tests while nobody listens.
+    // Reports an event, with the values in the order of the fields. Costs one test while nobody listens.
     template<class... Values>
     void fire(const Values &...values)
     {
@@ -126,7 +126,7 @@ public:
 protected:
     // Called after every change of the subscriptions.
     virtual void subscriptionsChanged() {}
-    virtual void activationChanged(bool) {}
+    virtual void activationChanged(bool) {} // isActive() has changed
     // A source that can describe its current state answers with dumpValues().
     virtual Vrex::v1::TraceStatus dumpStateForClass(KQEventClass &, Vrex::v1::EventClass::Callback *, void *);
     Vrex::v1::TraceStatus dumpValues(KQEventClass &eventClass, Vrex::v1::EventClass::Callback *callback, void *user, TraceValues values);

@@ -104,7 +104,7 @@ private:
     void decodeVectorThreeDifferent();
     void decodeVectorThreeSameExtra();
 
-    bool mergesConversions() const;
+    bool mayMergeScalar() const;
     void queueVectorOneSource(VectorOneSource operation, const VectorForm &form);
     void decodeVectorTwoRegisters();
     void decodeVectorTwoRegistersHalf();

@@ -235,8 +235,8 @@ void A64Decoder::decodeVectorShiftByImmediate()
         const std::uint32_t fractionBits = 2 * width - encoded;
         checkVectorAccess();
         if (opcode == 28)
-            return emit<&Op::vectorFixedToFp>(vectorForm(Float, size), vd(), vn(), u, fractionBits, mergesConversions());
-        return emit<&Op::vectorFpToFixed>(vectorForm(Float, size), vd(), vn(), u, towardsZero, fractionBits, mergesConversions());
+            return emit<&Op::vectorFixedToFp>(vectorForm(Float, size), vd(), vn(), u, fractionBits, mayMergeScalar());
+        return emit<&Op::vectorFpToFixed>(vectorForm(Float, size), vd(), vn(), u, towardsZero, fractionBits, mayMergeScalar());
     }
 
     const ShiftRow row = shiftRow(opcode, u);

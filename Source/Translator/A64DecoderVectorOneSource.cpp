@@ -9,6 +9,7 @@ using enum VectorOneSource;
 
 namespace {
 
+// Any: unsigned integers, or those whose sign makes no difference
 constexpr VectorElement Any = VectorElement::Integer, Sign = VectorElement::SignedInteger, Float = VectorElement::Float;
 
 using Row = std::optional<VectorOneSource>;
@@ -35,11 +36,12 @@ void A64Decoder::queueVectorOneSource(VectorOneSource operation, const VectorFor
     const bool estimates = form.element == Float
         && (operation == ReciprocalEstimate || operation == ReciprocalExponent || operation == ReciprocalSquareRootEstimate);
     checkVectorAccess(estimates && isScalar());
-    emit<&Op::vectorOneSource>(operation, form, vd(), vn(), estimates && mergesConversions());
+    emit<&Op::vectorOneSource>(operation, form, vd(), vn(), estimates && mayMergeScalar());
 }
 
-// Whether the bits above a scalar result can come from another register (FPCR.NEP).
-bool A64Decoder::mergesConversions() const
+// For conversions and estimates: whether software can ask (by FPCR.NEP) that a scalar result leaves the bits above it in the destination
+// register unchanged.
+bool A64Decoder::mayMergeScalar() const
 {
     return isScalar() && features.hasV87FpEnhancements;
 }
@@ -136,7 +138,7 @@ void A64Decoder::decodeVectorFloatOneSource(std::uint32_t size)
             break;
         const std::uint32_t rounding = opcode == 28 ? nearestAway : 2 * (opcode - 26) + second;
         checkVectorAccess();
-        return emit<&Op::vectorFpToFixed>(form, vd(), vn(), u, rounding, 0u, mergesConversions());
+        return emit<&Op::vectorFpToFixed>(form, vd(), vn(), u, rounding, 0u, mayMergeScalar());
     }
     case 29:
         if (second) {
@@ -144,7 +146,7 @@ void A64Decoder::decodeVectorFloatOneSource(std::uint32_t size)
             break;
         }
         checkVectorAccess();
-        return emit<&Op::vectorFixedToFp>(form, vd(), vn(), u, 0u, mergesConversions());
+        return emit<&Op::vectorFixedToFp>(form, vd(), vn(), u, 0u, mayMergeScalar());
     case 31:
         if (second && u != isScalar())
             operation = isScalar() ? ReciprocalExponent : SquareRoot;
@@ -168,7 +170,7 @@ void A64Decoder::decodeVectorPrecisionConversion()
         return replaceWithUndefined();
     checkVectorAccess();
     emit<&Op::vectorFpConvertPrecision>(vectorForm(Float, size, widens ? VectorShape::Long : VectorShape::Narrow), vd(), vn(),
-        u, toBFloat16, mergesConversions());
+        u, toBFloat16, mayMergeScalar());
 }
 
 void A64Decoder::decodeVectorAcrossLanes()

@@ -17,9 +17,11 @@ constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0};
 // which the hypervisor gives no memory.
 struct UserProgram : TranslatedProgram {
     static constexpr std::uint32_t start = 0x40000000, bytes = start + 0x1000, missing = 0x80000000;
-    static constexpr std::uint64_t physical = 0x200000, user = 1 << 6, stage2 = 0x12000;
+    static constexpr std::uint64_t physical = 0x200000, user = 1 << 6;
+    static constexpr std::uint64_t stage2 = 0x12000; // the hypervisor's page table
     static constexpr std::uint32_t bigEndian = 1 << 9;
 
+    // status: further bits of the application's CPSR. control: of the kernel's SCTLR_EL1.
     explicit UserProgram(std::uint32_t status = 0, std::uint64_t control = 0)
     {
         data(level2, physical | memory | user);
@@ -42,7 +44,7 @@ struct UserProgram : TranslatedProgram {
         set(vttbrEL2, stage2);
         set(hcrEL2, 1ull << 31 | 1);
         eret();
-        at(vectorsEL1 + 0x600);
+        at(vectorsEL1 + 0x600); // an exception from the application to EL1 ends the program at once
         exit(31);
         for (unsigned i = 0; i < 16; ++i)
             data(physical + 0x1000 + 8 * i, 0x0706050403020100 + 0x0808080808080808 * i);
@@ -117,11 +119,13 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
 
 // A 64-bit process has used the page after 4 GB. When its 32-bit code goes beyond the last address, it must get to address 0, and not to
 // that page.
-TEST(AArch32Memory, AddressesBeginAnewWhere64BitProgramsGoOn)
+TEST(AArch32Memory, AddressesWrapAt4GBDespitePagesBehind)
 {
     using P = TranslatedProgram;
     constexpr std::uint64_t user = 1 << 6, physical = 0x200000, code64 = P::gigabyte + 0x1000, code32 = code64 + 0x1000, offset = 0x900;
-    constexpr unsigned others = 80; // translated code remembers the last pages of fewer loads than this
+    // Only the first loads that a core translates, fewer than this, each keep a note of the page that they used last. The load under test
+    // has to come after them: it looks for its page among those that the 64-bit code has used, too.
+    constexpr unsigned others = 80;
     P program;
     program.data(P::level2, physical | P::memory | user);
     program.data(P::level1 + 8 * 4, P::memory | user);
@@ -285,7 +289,7 @@ TEST(AArch32Memory, BranchesThroughTables)
         0xBF1C,         // itt ne
         0x2002,         // movne r0, #2
         0xE8DF, 0xF010, // tbhne [pc, r0, lsl #1]
-        0x0000, 0x0000, 0x0003,
+        0x0000, 0x0000, 0x0003, // the table: entry 2 leads to its end
         0xDF00,         // svc
         0xDF00,
     })

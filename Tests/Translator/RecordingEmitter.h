@@ -9,7 +9,8 @@
 #include <type_traits>
 #include <utility>
 
-// Writes the operations that a decoder wants as text, instead of translating them, for example: "addImmediate64(0, x4, x3, 1); ...".
+// Writes the operations that a decoder wants as text, with "; " between them, instead of translating them. For example, "add x4, x3, #1"
+// becomes "addImmediate64(0, x4, x3, 1)". The arguments are those of Operations.inc: here, the first one says that no flags are set.
 class RecordingEmitter : public OpEmitter {
 public:
     std::string take() { return std::exchange(text, {}); }
@@ -113,6 +114,7 @@ private:
         stream << (address.before ? "]" : "") << (address.before && address.writeback ? "!" : "");
     }
 
+    // For example "r1" in AArch32, "x1" in AArch64.
     static void printRegister(std::ostream &stream, Reg reg)
     {
         switch (reg.id) {

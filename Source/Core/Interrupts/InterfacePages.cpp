@@ -27,7 +27,8 @@ std::string hexadecimal(std::uint64_t value)
     return text.str();
 }
 
-unsigned levelWithoutPages(const kq::ParameterMap &parameters)
+// 0: the pages of cores, hypervisors and guests exist. 1: only those of guests. 2: none
+unsigned missingPages(const kq::ParameterMap &parameters)
 {
     return parameters.getUint32("gicv3.cpuintf-mmap-access-level");
 }
@@ -36,7 +37,7 @@ unsigned levelWithoutPages(const kq::ParameterMap &parameters)
 
 bool InterfacePages::areWanted(const kq::ParameterMap &parameters)
 {
-    return levelWithoutPages(parameters) < 2 && parameters.getUint64("gic.PERIPH-size") != 0;
+    return missingPages(parameters) < 2 && parameters.getUint64("gic.PERIPH-size") != 0;
 }
 
 InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, std::vector<CPUInterface *> interfaces)
@@ -57,7 +58,7 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
     passed.onChange = [this] { askAgain(); };
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&InterfacePages::populateOskiMap>(this);
-    const bool isOwnThere = levelWithoutPages(parameters) == 0, isVersion2 = parameters.getBool("gicv3.gicv2-only");
+    const bool isOwnThere = missingPages(parameters) == 0, isVersion2 = parameters.getBool("gicv3.gicv2-only");
     const auto ifThere = [&](Owner owner) { return isOwnThere ? owner : Owner::Bus; };
     const std::uint64_t guest = parameters.getUint64("gic.GICV-offset"), ofOthers = parameters.getUint64("gic.GICH-other-CPU-offset");
     const std::uint64_t alias = parameters.getUint64("gic.GICV-alias");
@@ -83,7 +84,7 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
     }
 }
 
-// The area of the distributor: on the bus, or in the cluster's own controller, which needs more space.
+// The area of the distributor, to which accesses go on. It is larger if the cluster contains the interrupt controller, with redistributors.
 InterfacePages::Area InterfacePages::placeDistributor(const kq::ParameterMap &parameters)
 {
     const Area own{parameters.findNumber("gic_iri.reg-offset"), parameters.findNumber("gic_iri.periph-size"), Owner::Bus, nullptr, nullptr};
@@ -145,7 +146,7 @@ std::uint32_t InterfacePages::route(qx::RemapRequest &request)
         if (offset >= size || !area->name)
             passed.fire(request.address, request.isRead);
         request.allowDirectAccess = true;
-        if (offset >= size && !passed.isActive()) // the trace source reports each page that passes
+        if (offset >= size && !passed.isActive()) // while a tool listens, each page has to be asked for, so that it is reported
             request.sameAnswer = request.address < base ? qx::AddressRange{0, base - 1} : qx::AddressRange{base + size, ~std::uint64_t{0}};
         return qx::CoreWindow::bus;
     }

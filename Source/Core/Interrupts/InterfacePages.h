@@ -49,7 +49,7 @@ private:
     qx::Tx_Result access(std::uint32_t core, const Transaction &transaction, bool isWrite, bool isDebugger);
 
     std::uint64_t base;
-    bool isPlaced = false;
+    bool isPlaced = false; // moveTo has been called
     const std::uint64_t size;
     std::vector<Area> areas;
     const std::vector<CPUInterface *> interfaces; // by core

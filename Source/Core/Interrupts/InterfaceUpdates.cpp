@@ -21,11 +21,11 @@ std::string nameInAArch32(const std::string &name)
     for (const auto &[wide, own] : {std::pair{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_IGRPEN3"}})
         if (name == wide)
             return own;
-    const std::size_t level = name.rfind("_EL"); // that of GICH_ELRSR0 is no exception level
+    const std::size_t level = name.rfind("_EL"); // also found in GICH_ELRSR0, where it is no exception level
     return level == std::string::npos || name[level + 3] == 'R' ? name : std::string(name).erase(level, 4);
 }
 
-// Registers that aren't reported: they never change by themselves, a read of them takes an interrupt, or they are reported by another name
+// Registers whose changes aren't reported: only software changes them, or another register shows the same change
 bool isOfNoInterest(std::string_view name)
 {
     constexpr std::string_view names[] = {
@@ -35,13 +35,15 @@ bool isOfNoInterest(std::string_view name)
     return std::ranges::find(names, name) != std::end(names) || name.starts_with("GICV_APR");
 }
 
-bool isBanked(std::string_view name, std::string_view usual)
+// Whether a name is that of the register's Secure or Non-secure copy: "ICC_BPR1_EL1_NS" for "ICC_BPR1_EL1"
+bool isCopyOf(std::string_view name, std::string_view reg)
 {
-    return name.starts_with(usual) && (name.substr(usual.size()) == "_S" || name.substr(usual.size()) == "_NS");
+    return name.starts_with(reg) && (name.substr(reg.size()) == "_S" || name.substr(reg.size()) == "_NS");
 }
 
 }
 
+// The values of the registers of which trace tools may be told. Those whose reads take an interrupt, such as GICC_IAR, aren't among them.
 std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues()
 {
     std::vector<RegisterValue> values;
@@ -174,7 +176,7 @@ CPUInterface::UpdateWatch::~UpdateWatch()
     for (std::size_t i = 0; i < after.size(); ++i) {
         RegisterValue reg = after[i];
         if (reg.value == before[i].value || isOfNoInterest(reg.name) || reg.name.starts_with(elsewhere)
-            || std::ranges::any_of(written, [&](const std::string &name) { return reg.name == name || isBanked(reg.name, name); }))
+            || std::ranges::any_of(written, [&](const std::string &name) { return reg.name == name || isCopyOf(reg.name, name); }))
             continue;
         if (reg.name.starts_with("GICH_EISR") || reg.name.starts_with("GICH_ELRSR"))
             reg.name.pop_back(); // trace tools know GICH_EISR0 and GICH_EISR1 as GICH_EISR, and the two GICH_ELRSR likewise

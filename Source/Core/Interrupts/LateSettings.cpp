@@ -5,8 +5,9 @@
 #include <tuple>
 #include <utility>
 
-// Control registers of the interrupt interface, whose new values can take effect as late as at the next context synchronisation. Reads give
-// the new value at once. Software that reads an ICC_SRE register makes its delayed write take effect.
+// Control registers of the interrupt interface. With the parameter has_delayed_sysreg, a write takes effect at the next context
+// synchronisation, which is as late as the architecture allows; otherwise at once. Reads give the new value in any case. Software that
+// reads an ICC_SRE register makes its delayed write take effect.
 
 namespace GICv3 {
 
@@ -55,6 +56,7 @@ std::uint32_t CPUInterface::readSetting(Setting setting, bool isDebugger)
     return rowOf(setting).read(*this);
 }
 
+// A delayed write replaces an earlier one to the same register. But an earlier one to an ICC_SRE register takes effect first.
 void CPUInterface::writeSetting(Setting setting, std::uint32_t value)
 {
     if (!delaysEffects)
@@ -71,7 +73,8 @@ void CPUInterface::writeSetting(Setting setting, std::uint32_t value)
     written.insert(std::ranges::upper_bound(written, setting, {}, &LateWrite::setting), write);
 }
 
-// The value that the register will have once a delayed write has taken effect.
+// The value that the register will have once a delayed write has taken effect. To find it, makes the write on trial, and then restores all
+// settings, also those of the guest's interface.
 std::uint32_t CPUInterface::valueAfter(const LateWrite &write)
 {
     const InterfaceSettings own = *this;
