@@ -24,7 +24,7 @@ struct RegisterAccess {
     std::uint32_t requester = 0; // the master's number
     std::uint8_t security = 0;   // the security state, numbered as the unit likes
     bool isPrivileged = true;
-    bool isDebugger = false; // reads change nothing, writes set the value as it stands
+    bool isDebugger = false; // reads have no side effects; writes set the value, even where those of software clear bits
     std::uint64_t bits = ~std::uint64_t{0}; // the bits of the register that are accessed
 };
 
@@ -48,7 +48,7 @@ struct FrameRow {
         std::uint16_t count = 1, first = 0; // registers of the family, and the number of the first
         std::uint8_t bytes = 4;
         std::uint8_t stride = 0;  // bytes from one register to the next, if there are gaps between them
-        std::uint16_t banked = 0; // how many of them exist once for each requester or security state
+        std::uint16_t banked = 0; // so many of them, from the first on, exist once for each requester or security state
         Merging merging = Merging::Keep;
         std::uint64_t writable = ~std::uint64_t{0};
         bool (*exists)(const Unit &unit, unsigned number) = nullptr; // null: always
@@ -146,7 +146,7 @@ struct FrameEvent {
     // The accessed bytes: what was read, or written
     std::uint64_t value;
     std::uint64_t given; // the write, widened to the register: its other bytes have their old value, or zeros
-    // The whole register: before and after a write if the observer compares values, and "after" for a read.
+    // The whole register. A read only sets "after"; a write sets both, if the observer compares values.
     std::uint64_t before, after;
     const RegisterAccess &access;
 };

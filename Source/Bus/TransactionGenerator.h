@@ -9,7 +9,7 @@ namespace qx {
 class TransactionGenerator {
 public:
     // The transactions go out through the port, which is a master's.
-    explicit TransactionGenerator(Bus &port) : channels(port, true) {}
+    explicit TransactionGenerator(Bus &port) : channels(port, true /* wholeRange */) {}
 
     // Count beats of 2^log2Size bytes. With TransactionRecord::noData the request moves nothing, as most requests to caches.
     struct Beats {
@@ -22,7 +22,8 @@ public:
     Tx_Result read(const MemoryAttributes &attributes, std::uint64_t address, const Beats &beats) { return access<AccessRead>(attributes, address, beats); }
     Tx_Result write(const MemoryAttributes &attributes, std::uint64_t address, const Beats &beats) { return access<AccessWrite>(attributes, address, beats); }
 
-    // The host memory of an address. It is valid until the observer is told otherwise; with untilWritten, a write to it also ends that.
+    // The host memory of an address. It is valid until the observer is told otherwise. With untilWritten, that also happens when somebody
+    // writes there.
     struct DirectAccess {
         AddressRange range;
         std::uint8_t *host = nullptr; // of range.lo; null when there is no direct access

@@ -31,12 +31,13 @@ public:
 
     // Adds a register for an exception. A register breakpoint on the returned number stops the core when the exception is taken.
     std::uint32_t addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber, const char *group = "Vectors");
-    // Adds another name for the exception register with this index, in the order in which they were added.
+    // Adds a register that switches the same breakpoint on and off under another name. The index counts exception registers in the order in
+    // which they were added.
     std::uint32_t addExceptionSwitch(const std::string &name, const std::string &description, std::uint32_t index, const char *group);
     void setPcRegister(std::uint32_t number) { features.pcRegister = number; }
     void setExtendedFeaturesRegister(std::uint32_t number) { features.extendedFeaturesRegister = number; }
-    // Lines of "key=value" that tell debuggers more about the core.
-    void addTargetFeature(const std::string &line) { targetFeatures += (targetFeatures.empty() ? "" : ":") + line; }
+    // Adds a "key=value" to the list, separated by colons, that tells debuggers more about the core.
+    void addTargetFeature(const std::string &feature) { targetFeatures += (targetFeatures.empty() ? "" : ":") + feature; }
     const std::string &getTargetFeatures() const { return targetFeatures; }
 
     RegisterWatch &getRegisterWatch() { return registerWatch; }
@@ -49,7 +50,8 @@ public:
     // Calls "write". If that changes the PC, a core that sleeps wakes up and goes on there.
     Status writeCoreRegisters(const std::function<void()> &write);
 
-    // Has the core stop after so many instructions, even if something else stops the simulation before.
+    // Has the core stop after so many instructions. If something else stops the simulation before, the count goes on with the simulation. Steps
+    // of OskiExecSingleStep() are cancelled then.
     bool setUpSteps(std::uint64_t count);
 
     void NotifyModeChangeRun() override;
@@ -85,7 +87,8 @@ public:
     Status OskiExecLoadApplicationImpl(const char *file, bool load, bool verbose, const char *parameters) override;
 
 private:
-    // Breakpoints on exceptions always exist, and are enabled or not. The others have higher numbers.
+    // Breakpoints on exceptions always exist, and are enabled or not: their IDs begin with 1. Those that debuggers place have higher IDs, and
+    // those on system registers the highest.
     static constexpr std::uint32_t firstPlacedId = 2152, firstRegisterId = 1 << 30;
 
     struct ExceptionRegister {
@@ -122,8 +125,10 @@ private:
     std::uint32_t nextRegisterId = firstRegisterId;
     RegisterWatch::Access registerAccess{};
     std::string targetFeatures;
-    enum : std::uint8_t { None, Asked, Begun } steps = None; // Begun: the simulation has run since they were asked for
+    // Steps for OskiExecSingleStep(). Begun: the simulation has run since they were asked for, so that its next run cancels what is left.
+    enum : std::uint8_t { None, Asked, Begun } steps = None;
     std::string applicationFile;
     std::unique_ptr<CoreObjectLoader> objectLoader;
-    std::unique_ptr<CoreOskiDisassembler> disassembler, systemDisassembler;
+    std::unique_ptr<CoreOskiDisassembler> disassembler;       // for debuggers: answers only while the simulation is stopped
+    std::unique_ptr<CoreOskiDisassembler> systemDisassembler; // for tools on the simulation's thread: always answers
 };

@@ -8,7 +8,7 @@
 // Computes the FloatingPointOperations, in one template for all formats. Modes that normal numbers depend on are template parameters,
 // so that operations needn't test them; the other modes only matter to NaNs and exceptions.
 //
-// Unrounded has the operations that don't depend on the rounding mode of the instance.
+// Unrounded has the operations that don't depend on the rounding mode of the instance: they don't round, or get the mode as an argument.
 template <class Format, bool FZ>
 class Unrounded : public FloatingPointOperations<Format> {
 public:
@@ -93,8 +93,8 @@ private:
     Value fromInteger(Type value, unsigned fractionBits);
 };
 
-// All instances for a format. The one that rounds to odd is for BFloat16 arithmetic, which always flushes then. Arithmetic.cpp instantiates
-// them, and no other file does.
+// All instances for a format; FloatingPointContext chooses among them. Rounding to odd is only for BFloat16 arithmetic, which also flushes
+// denormals whenever it rounds so. Arithmetic.cpp instantiates them, and no other file does.
 #define ARITHMETIC_OF_FORMAT(prefix, Format) \
     prefix class Arithmetic<Format, false, Rounding::TiesToEven>; \
     prefix class Arithmetic<Format, false, Rounding::TowardsPlus>; \

@@ -104,7 +104,7 @@ void Consolidator::writeControl(std::uint32_t value, const qx::RegisterAccess &a
     isStopping = false;
 }
 
-// Software writes the distributor's address shifted to the left by 16 bits.
+// The register holds the distributor's address times 2^16: send() shifts it back.
 void Consolidator::writeDistributor(std::uint64_t value, const qx::RegisterAccess &access)
 {
     if (!isRefused(access, false, "GMSI_DISTBASER") && !isRefused(access, true, "GMSI_DISTBASER"))
@@ -144,8 +144,8 @@ void Consolidator::setInput(std::uint32_t input, kq::Signal::State level)
         send(input, isSet);
 }
 
-// Level-sensitive lines count only while the consolidator is on: when it is switched, the interrupts of those that are set are set
-// or cleared.
+// Called when the consolidator is switched on or off. Interrupts of level-sensitive lines only last while it is on: it now sets, or clears,
+// those whose lines are set. Edges that come while it is off are lost.
 void Consolidator::sendLevels(bool isSet)
 {
     Lines lasting = levels;

@@ -31,7 +31,7 @@ public:
         std::uint32_t inputs, firstInterrupt;
 
         // Parses a list of address:inputs:firstInterrupt, like "0x3f100000:64:4096, 0x3f200000:64:4224". Stops at the first wrong item and
-        // returns its index in wrongItem.
+        // returns its index in wrongItem, which is -1 if all are right.
         static std::vector<Settings> parse(const std::string &text, int &wrongItem);
     };
     // Writes a message to the bus; false if the write fails.
@@ -54,6 +54,8 @@ private:
     unsigned words() const { return (settings.inputs + 31) / 32; }
     std::uint32_t maskOf(unsigned word) const;
     std::uint32_t readType() const;
+    // Checks one of two rules for a write, and reports a write that breaks it. With needsStop, the consolidator must be off. Without it, the
+    // writer must be Secure.
     bool isRefused(const qx::RegisterAccess &access, bool needsStop, const char *reg) const;
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     void writeDistributor(std::uint64_t value, const qx::RegisterAccess &access);
@@ -70,9 +72,12 @@ private:
     const Write write;
     std::vector<kq::Signal> inputs;
 
-    bool isEnabled = false, isStopping = false;
+    bool isEnabled = false;
+    bool isStopping = false; // it is off, but still writes the last messages, also for lines that change meanwhile
     std::uint64_t distributor = 0;
-    Lines levels{}, edges{}, nonSecures{};
+    Lines levels{}; // which lines are set now
+    Lines edges{};  // which are edge-triggered, not level-sensitive
+    Lines nonSecures{};
 
     UnitMonitor monitor;
     qx::RegisterFrame<Consolidator> frame;

@@ -6,6 +6,7 @@ using Op = OpEmitter;
 
 namespace {
 
+// Why a transaction fails, as its software is told: by an instruction that isn't allowed in it, or by BRK
 constexpr std::uint64_t transactionError = 0x80000, transactionDebug = 0x400000;
 
 // What ESR says of a trapped ERET, and of a pointer whose authentication failed
@@ -21,7 +22,8 @@ void A64Decoder::decodeBranchImmediate()
     emit<&Op::branchImmediate>(bit(31), offset);
 }
 
-// For all conditional branches; each then queues its own operation.
+// For all conditional branches: the block goes on behind them, and the translator hears of targets before them, such as the start of a loop.
+// The operation that branches is queued by the caller.
 void A64Decoder::noteConditionalBranch(std::uint32_t condition, std::int32_t offset)
 {
     result.instructionClass = DecodeResult::ConditionalBranch;
@@ -56,7 +58,7 @@ void A64Decoder::decodeConditionalBranch()
     emit<&Op::branchImmediate>(false, offset);
 }
 
-// BR, BLR, RET, ERET and DRPS
+// BR, BLR, RET and DRPS, and the way to the functions for ERET and for branches that authenticate their address
 void A64Decoder::decodeBranchToRegister()
 {
     if (bits(20, 16) != 31)
@@ -174,7 +176,7 @@ void A64Decoder::decodeExceptionGeneration()
     replaceWithUndefined();
 }
 
-// HLT. With certain constants it is a semihosting call, or does nothing.
+// HLT. Parameters of the model can name a constant that makes it a semihosting call, and one with which it does nothing.
 void A64Decoder::decodeHalt()
 {
     const std::uint32_t immediate = bits(20, 5);

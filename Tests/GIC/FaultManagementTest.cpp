@@ -16,7 +16,8 @@ using GICv3::FaultManagementUnit;
 using Vrex::v1::EventClass;
 
 constexpr std::uint32_t control = 0x08, status = 0x10, states = 0xE00, keyRegister = 0xEA0, pingNow = 0xEA8, enable = 0xEB0, inject = 0xEB4, pingMask = 0xEC0, pingMaskHigh = 0xEC4;
-constexpr std::uint32_t valid = 1 << 30, uncorrected = 1 << 29, overflow = 1 << 27, corrected = 2 << 24, unclear = 3 << 20;
+constexpr std::uint32_t valid = 1 << 30, uncorrected = 1 << 29, overflow = 1 << 27, corrected = 2 << 24;
+constexpr std::uint32_t alwaysSet = 3 << 20; // the field UET of each status, which never changes
 constexpr unsigned link = 2, correctedMemory = 8, otherCorrectedMemory = 10; // safety mechanisms of the distributor
 
 struct FaultManagementTest : testing::Test {
@@ -42,11 +43,12 @@ struct FaultManagementTest : testing::Test {
         EXPECT_EQ(generator.read({.attributes = attributes}, offset, {&value, 2}), expected);
         return value;
     }
-    void writeLocked(std::uint32_t offset, std::uint32_t value) { EXPECT_EQ(generator.write({}, offset, {&value, 2}), qx::Tx_Result::Ok); }
+    void writeWithoutKey(std::uint32_t offset, std::uint32_t value) { EXPECT_EQ(generator.write({}, offset, {&value, 2}), qx::Tx_Result::Ok); }
+    // The key allows one write of a register; if that has two words, one write of each.
     void write(std::uint32_t offset, std::uint32_t value)
     {
-        writeLocked(keyRegister, FaultManagementUnit::key);
-        writeLocked(offset, value);
+        writeWithoutKey(keyRegister, FaultManagementUnit::key);
+        writeWithoutKey(offset, value);
     }
     void makeError(unsigned mechanism, unsigned block = 0) { write(inject, mechanism << 24 | block << 8); }
 
@@ -67,27 +69,27 @@ struct FaultManagementTest : testing::Test {
 TEST_F(FaultManagementTest, OneKeyOpensOneRegister)
 {
     enum { secureOnly = 0, noWord = 1, locked = 3, reserved = 4, absent = 5, readOnly = 6, writeOnly = 9 };
-    writeLocked(control, 5);
+    writeWithoutKey(control, 5);
     EXPECT_EQ(reason, locked);
     EXPECT_EQ(read(control), 1u);
     write(control, 5);
     EXPECT_EQ(read(control), 5u);
-    writeLocked(control + 4, 0);
+    writeWithoutKey(control + 4, 0);
     EXPECT_EQ(reason, readOnly) << "its other half was still open";
-    writeLocked(control, 7);
+    writeWithoutKey(control, 7);
     EXPECT_EQ(reason, locked);
     EXPECT_EQ(read(control), 5u);
 
-    writeLocked(keyRegister, FaultManagementUnit::key);
+    writeWithoutKey(keyRegister, FaultManagementUnit::key);
     EXPECT_EQ(read(keyRegister), FaultManagementUnit::key);
-    writeLocked(keyRegister, 0);
+    writeWithoutKey(keyRegister, 0);
     EXPECT_EQ(read(keyRegister), 0u);
 
     EXPECT_EQ(read(control, qx::Tx_Result::SlaveError, qx::MemoryAttributes::NonSecure), 0u);
     EXPECT_EQ(reason, secureOnly);
     std::uint64_t both = 0;
     EXPECT_EQ(generator.read({}, status, {&both, 3}), qx::Tx_Result::Ok);
-    EXPECT_EQ(both, unclear);
+    EXPECT_EQ(both, alwaysSet);
     EXPECT_EQ(generator.read({}, status + 4, {&both, 3}), qx::Tx_Result::Ok);
     EXPECT_EQ(reason, noWord);
     for (const auto &[offset, why] : {std::pair{0x18u, reserved}, {64u + status, absent}, {enable, writeOnly}}) {
@@ -116,7 +118,7 @@ TEST_F(FaultManagementTest, RecordsKeepTheFirstErrorOfEachKind)
         write(control, test.control);
         for (const unsigned mechanism : test.mechanisms)
             makeError(mechanism);
-        EXPECT_EQ(read(status), test.status | unclear);
+        EXPECT_EQ(read(status), test.status | alwaysSet);
         EXPECT_EQ(read(states), test.status ? 1u : 0u);
     }
 }
@@ -133,7 +135,7 @@ TEST_F(FaultManagementTest, InterruptsLastUntilAllErrorsAreCleared)
                     " ignored as these fields not cleared (w1c):  UE");
     EXPECT_TRUE(fault && error);
     write(status, valid | uncorrected);
-    EXPECT_EQ(read(status), unclear | link << 8);
+    EXPECT_EQ(read(status), alwaysSet | link << 8);
     EXPECT_TRUE(fault) << "of the other block";
     EXPECT_FALSE(error);
     write(12 * 64 + status, valid | uncorrected);
@@ -213,12 +215,12 @@ TEST(FaultManagement, CheckpointsHoldWhatItHasRecorded)
         EXPECT_EQ(second.read(offset), first.read(offset)) << offset;
     second.write(inject, link << 24);
     EXPECT_EQ(second.read(status), first.read(status)) << "this mechanism is still off";
-    second.fault = first.fault; // the receiver of the signal saves its level itself
+    second.fault = first.fault; // restoring a checkpoint doesn't drive outputs again: their receivers restore the levels themselves
     second.write(status, valid | uncorrected);
     EXPECT_TRUE(first.fault && !second.fault);
 }
 
-TEST(FaultManagement, BelongsToOneProduct)
+TEST(FaultManagement, WaitsForTheResetOfItsInterruptController)
 {
     const auto gic = gicTest::make("OrbDaro", {{"CPU-affinities", "0.0.0.0"}});
     qx::Bus port;

@@ -9,7 +9,8 @@
 
 namespace {
 
-// The reports of UNPREDICTABLE instructions as text, for example "5:1,0": the kind of a case, and its two values.
+// The reports of UNPREDICTABLE instructions as text. For example, "5:1,0" is PcOperand for the field Rn: the case's number, and those of up to
+// two fields of the instruction (see UnpredictableDecodeModifier).
 std::string reportsOf(UnpredictablePolicy &policy)
 {
     std::string text;
@@ -72,7 +73,7 @@ TEST(AArch32Decoder, TranslatesSystemInstructions)
     }
 }
 
-TEST(AArch32Decoder, LeavesLittleForHaltedCores)
+TEST(AArch32Decoder, RefusesMostInstructionsInDebugState)
 {
     DecoderFixture fixture(InstructionSet::T32);
     fixture.features.hasEL3 = true;
@@ -132,7 +133,7 @@ TEST(AArch32Decoder, ReportsWhatIsUnpredictable)
     }
 }
 
-TEST(AArch32Decoder, TranslatesCalculationsOfOneHalfword)
+TEST(AArch32Decoder, TranslatesCalculationsWith16BitEncodings)
 {
     DecoderFixture fixture(InstructionSet::T32);
     expectOperations(fixture, {

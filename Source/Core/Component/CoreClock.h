@@ -37,6 +37,7 @@ public:
     kq::Port &getOutput() const;                                            // for timers that count the core's own cycles
     std::uint32_t getMultiplier() const { return multiplier; }
     std::uint32_t getDivisor() const { return divisor; }
+    // The divider then notifies the observer of the new frequency.
     void setMultiplier(std::uint32_t value) { setRatio(value, divisor); }
     void setDivisor(std::uint32_t value) { setRatio(multiplier, value); }
 
@@ -50,13 +51,13 @@ public:
     bool isRunning() const { return !isStopped() && frequency != 0; }
 
     // ---- Time and cost of instructions
-    static constexpr std::int64_t mostTicks = 100'000'000'000'000'000;
+    static constexpr std::int64_t mostTicks = 100'000'000'000'000'000; // longer times and costs are cut to this, so that sums don't overflow
     bool annotatesTime() const { return isAnnotated; }
     // Cycles per instruction, a fraction; 1 unless time is annotated.
     std::int32_t getCpiMul() const { return isAnnotated ? cpiMul : 1; }
     std::int32_t getCpiDiv() const { return isAnnotated ? cpiDiv : 1; }
-    std::int64_t ticksForCycles(double count) const;
-    std::uint64_t cyclesIn(std::uint64_t ticks) const; // whole ones
+    std::int64_t ticksForCycles(double count) const;   // cycles of the clock, not those that software counts
+    std::uint64_t cyclesIn(std::uint64_t ticks) const; // whole ones of the clock
     std::int64_t ticksForInstructions(std::uint64_t count) const;
     std::int64_t instructionsIn(std::uint64_t ticks) const;
     std::int64_t costOf(std::uint64_t instructions) const;
@@ -107,6 +108,8 @@ private:
     double ticksPerInstruction = 1;
     std::int64_t leastTicks = 1; // of the fastest instruction that has been translated
 
-    std::uint64_t cycles = 0; // with timing annotation all cycles; otherwise what earlier annotation has added to one for each instruction
+    // With timing annotation, all cycles so far. Otherwise what is added to the number of instructions to get that: 0 unless time was annotated
+    // before. It wraps around if there were fewer cycles than instructions.
+    std::uint64_t cycles = 0;
     std::uint64_t countedUntil = 0;
 };

@@ -22,14 +22,14 @@ public:
 // The console of semihosting. Transfers that may block run on a worker thread, so that the core can stop waiting for them.
 class SemiHostIO {
 public:
-    // Unless the prefix is empty, it starts every line of output. During a wait, mayWait is called at the interval, and ends the wait by
-    // false.
+    // Unless the prefix is empty, it starts every line of output. During a wait, mayWait is called at the interval; when it returns false, the
+    // wait is given up.
     SemiHostIO(const std::string &prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait);
     ~SemiHostIO();
 
     void setConsole(SemiHostConsole *newConsole) { console = newConsole; }
 
-    // Up to a line of standard input; -1 when the wait was given up.
+    // Up to a line of standard input; -1 when the wait was given up. Later input is then left for the next read.
     std::int64_t read(void *buffer, std::size_t size);
     void write(const void *data, std::size_t size, bool toStandardError);
 

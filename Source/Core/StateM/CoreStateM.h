@@ -458,7 +458,7 @@ private:
     // The caller is the Non-secure code that has called a Secure function.
     bool isCallerWithoutFloatingPoint() const;
     std::uint32_t useFloatingPoint();
-    std::uint32_t lookAtCallersFloatingPoint();
+    std::uint32_t prepareCallersFloatingPoint();
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
     bool floatingPointActive = false; // CONTROL.FPCA: the current program or handler has used the floating-point unit
     bool secureFloatingPoint = false; // CONTROL.SFPA: it has done so in Secure state

@@ -15,8 +15,10 @@ using msecurity::Secure;
 
 namespace {
 
+// As instructions number them: FPSCR, FPSCR_nzcvqc, VPR, P0 (the part of VPR that chooses bytes), FPCXTNS and FPCXTS
 enum StatusRegister : std::uint32_t { Fpscr = 1, FlagsAndSaturation = 2, Predicates = 12, ChosenBytes = 13, NonSecureContext = 14, SecureContext = 15 };
-constexpr std::uint32_t flagsAndSaturation = 0xF8000000, withoutFlags = 0x0FFFFFFF, wasSecure = 1u << 31;
+constexpr std::uint32_t flagsAndSaturation = 0xF8000000, withoutFlags = 0x0FFFFFFF;
+constexpr std::uint32_t wasSecure = 1u << 31; // in a context: CONTROL.SFPA
 
 constexpr std::uint32_t field(std::uint32_t word, unsigned high, unsigned low) { return word >> low & ((2u << (high - low)) - 1); }
 
@@ -74,12 +76,12 @@ void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
 // Returns a reason for raiseFPAccessTrap(), or 0.
 std::uint32_t CoreStateM::useFloatingPoint()
 {
-    const std::uint32_t reasons = fpAccessTrapWord & ~(1u << 2); // all reasons but that of a missing register
+    const std::uint32_t reasons = fpAccessTrapWord & ~(1u << 2); // all reasons but the one for D16 to D31, which the M profile lacks
     return reasons ? prepareFloatingPoint(reasons) : 0;
 }
 
 // For an access to the caller's status: the registers remain the caller's, but may have to be saved for an interrupted program first.
-std::uint32_t CoreStateM::lookAtCallersFloatingPoint()
+std::uint32_t CoreStateM::prepareCallersFloatingPoint()
 {
     if (isCallerWithoutFloatingPoint())
         return 0;
@@ -93,15 +95,16 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
 {
     const std::uint32_t number = field(word, 22, 22) << 3 | field(word, 15, 13), base = field(word, 19, 16), distance = field(word, 6, 0) * 4;
     const bool isLoad = word & 1 << 20, moves = word & 1 << 21;
-    if (const std::uint32_t stop = number == NonSecureContext ? lookAtCallersFloatingPoint() : useFloatingPoint())
+    if (const std::uint32_t stop = number == NonSecureContext ? prepareCallersFloatingPoint() : useFloatingPoint())
         return stop;
     const std::uint32_t moved = word & 1 << 23 ? r[base] + distance : r[base] - distance, address = word & 1 << 24 ? moved : r[base];
     if (base == 13 && moves && moved < getStackLimit(activeStack)) {
         floatingPointFault = noteUsageFault(StackOverflow, securityState);
         return contextCheck;
     }
+    // FPCXTNS of a caller without floating point: loads only change the address register, and so do stores if the core has no unit.
     const bool isCallers = number == NonSecureContext && isCallerWithoutFloatingPoint();
-    const bool isMoved = !isCallers || (!isLoad && features.hasFloatingPoint()); // otherwise only the address register changes
+    const bool isMoved = !isCallers || (!isLoad && features.hasFloatingPoint());
     if (isMoved && address % 4)
         return VectorUnit::Unaligned;
     MemoryAccess &access = memory->getMemoryAccess();

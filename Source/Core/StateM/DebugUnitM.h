@@ -78,18 +78,20 @@ public:
     bool mayLook() const;
     // The inputs have changed, or the security state or privilege on which permissions depend.
     void permissionsChanged();
-    // The security state and privilege with which an external debugger accesses memory. None if it isn't permitted.
+    // The security state and privilege with which an external debugger accesses memory, which can be less than it wanted. None if the access
+    // isn't permitted.
     struct OutsideAccess {
         msecurity::State state;
         bool isPrivileged;
     };
     std::optional<OutsideAccess> admit(std::uint32_t address, OutsideAccess wanted) const;
-    std::function<void()> onAdmissionChange;
+    std::function<void()> onAdmissionChange; // called when admit() may answer differently, so that nobody relies on old answers
     bool isHalted() const { return halted; }
     bool isHaltingEnabled() const { return control & 1; } // whether a debugger has enabled it
     bool isMonitorEnabled() const; // whether software has enabled it for what the core executes now
-    // The numbers by which debuggers know the exceptions that they can catch: first any interrupt, then the exceptions from NMI on, then
-    // those of the Non-secure state. Each interrupt also has a number of its own.
+    // The numbers by which debuggers of the simulation catch exceptions (see DebuggerImpl::catchException()). From Entries on, and again from
+    // Returns on, come any interrupt, the exceptions from NMI on and, OfNonSecure further, the same of the Non-secure state. Each interrupt
+    // also has a number of its own.
     enum CatchNumber : std::uint32_t { ResetRequest = 0, Entries = 118, LockupEntry = 129, Returns = 140, LockupExit = 151, OfNonSecure = 12, InterruptEntries = 256 };
 
     // --- Single steps, for an external debugger or the DebugMonitor's handler
@@ -115,7 +117,7 @@ public:
     // --- Comparators
     static constexpr std::uint32_t countedMatches = 8;
     std::uint64_t getMatchCount(std::uint32_t comparator) const { return matchCounts[comparator]; }
-    // How many cycles it takes from a count until a comparator matches; 0 if none waits for one.
+    // How many cycles pass from this value of the cycle counter until a comparator matches; 0 if none waits for a value.
     std::uint32_t cyclesToMatch(std::uint32_t from) const;
     void cyclesPassed(std::uint32_t from, std::uint32_t to);
     std::uint32_t getWatchCount() const { return static_cast<std::uint32_t>(watches.size()); }
@@ -190,7 +192,9 @@ private:
     static bool isPair(const Watch &first, const Watch &second);
     bool isUsablePair(const Watch &first, const Watch &second) const;
     void watchesChanged();
-    void armWatches(); // all at once, because they depend on each other
+    // Enters the comparators into the core's list of breakpoints: all at once, because some use the values of others. Permissions are
+    // looked at when one matches, so that no call is needed when they change.
+    void armWatches();
     void armWatch(Watch &watch);
     void matchAccess(Watch &watch, bool isValue);
     void updateInterruptMask();
@@ -213,7 +217,7 @@ private:
     bool seesSecure = false;
     std::array<bool, 2> restrictions{};
     std::uint32_t control = 0;                  // the part of DHCSR that debuggers write
-    bool wasReset = true, hasExecuted = false, wentOn = false; // since a debugger last read DHCSR
+    bool wasReset = true, hasExecuted = false, wentOn = false; // since DHCSR was last read, but for reads by debuggers of the simulation
     std::uint32_t authentication = 0, nonSecureAuthentication = 0; // DAUTHCTRL
     std::uint32_t bankSelection = 0;            // DSCSR
     bool breaksEnabled = false;
@@ -222,6 +226,7 @@ private:
     std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
     std::uint32_t admission = 0; // the state on which admit() depends
-    // Where a debugger has restarted the core: the breakpoint there is ignored once.
+    // Where a debugger has restarted the core, and how many instructions it had executed by then: a breakpoint there is ignored until the next
+    // instruction.
     std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
 };

@@ -204,8 +204,9 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     signalAlarm.serialize("signalcbpoints", "signal_timer", *serializer);
     eventAlarm.serialize("eventcbpoints", "event_timer", *serializer);
     if (serializer->is_saving() && !isExternal())
-        getCounterValue(); // restored cores read the count at once, and must not get less than now
-    const auto hasRoom = [](std::uint64_t count) { return count >> 63 == 0; }; // no clock counts so far; timers would calculate beyond the highest count
+        getCounterValue(); // raises leastCount, which is saved: cores mustn't read less after the restoration than they could before
+    // Refuses checkpoints with counts that no clock reaches: timers that add to such a count would wrap around.
+    const auto hasRoom = [](std::uint64_t count) { return count >> 63 == 0; };
     cp::checkedField(*serializer, "low_water_mark", leastCount, hasRoom);
     cp::checkedField(*serializer, "count_at_change", countAtChange, hasRoom);
     serializer->field("time_of_change", &timeOfChange);

@@ -21,11 +21,13 @@ public:
 
     // The count for a core that is ahead of the host's time by so many of its ticks. It is never less than anybody has read before.
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
-    // The same without raising the least count that others read: for counters whose users need not agree on the time.
+    // The same without raising the least count that others read: for debuggers, and for counters whose users needn't agree on the time, such
+    // as the one by which a cluster's performance monitor counts cycles.
     std::uint64_t getOwnCount(std::uint64_t timeAhead) const { return std::max(leastCount, countClock(timeAhead)); }
     // The count at the host's time, by which events are sent: a core that is ahead of it doesn't get them any earlier.
     std::uint64_t getHostCount() { return isExternal() ? port.getCounterValue() : countClock(); }
-    // How long the host waits until it reports that a count is reached.
+    // For users that have requested an update and end a core's turn then, so that the host gets to call them: how long that takes from the
+    // host's time on, in its ticks. When the platform's counter gets there can only be estimated.
     std::uint64_t timeUntil(std::uint64_t count);
     // How long so many counts take, in the host's ticks; the highest value if that is never over.
     std::uint64_t timeFor(std::uint64_t ticks) const;
@@ -34,7 +36,7 @@ public:
     // A user has waited until the count reached this value. The wait may have been rounded down, but reads now give at least this count.
     void noteReached(std::uint64_t count) { leastCount = std::max(leastCount, count); }
     // Ask for one update when the count reaches a value, or at once if it already has at the host's time. Only the earliest request is
-    // kept: users that wait for a later count ask again at each update.
+    // kept: users that wait for a later count ask again at each update. The platform's counter gets the requests itself, if there is one.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);
     // For a counter with a single user: replaces the request made before.
@@ -72,7 +74,7 @@ private:
     // In ticks of the clock at its current frequency; at least one
     std::uint64_t ticksUntil(std::uint64_t count) const;
 
-    void noteFrequency();
+    void noteFrequency(); // counts on from now at the clock's new frequency
 
     const char *getName() override { return name.c_str(); }
     void frequencyChanged(kq::v1_scheduler::FrequencySource *source) override;
@@ -85,7 +87,7 @@ private:
     std::uint64_t countAtChange = 0;
     std::uint64_t timeOfChange = 0;
     double frequency = 0, frequencyBefore = 0;
-    // The speed of the platform's counter, estimated from the counts seen so far
+    // The speed of the platform's counter, which timeUntil() estimates from the counts that it has seen
     struct Pace {
         std::uint64_t time = 0, count = 0;
         double timePerTick = 0; // 0: not known yet; taken to be the clock's

@@ -91,12 +91,12 @@ ArchitectureDecodeModifier::ArchitectureDecodeModifier(const ArchitectureChoices
     wordFilter = configuration.wordFilter;
 }
 
-// Applies a choice of the configuration: 1 makes the instruction UNDEFINED, 2 has it do nothing, and with 0 it is executed.
-void ArchitectureDecodeModifier::applyChoice(std::uint32_t choice)
+// Does what a parameter says: 1 makes the instruction UNDEFINED, 2 has it do nothing, and with 0 it is executed.
+void ArchitectureDecodeModifier::applyChoice(std::uint32_t parameter)
 {
-    if (choice == 1)
+    if (parameter == 1)
         replaceWith(DecodeChoice::Undefined);
-    else if (choice == 2)
+    else if (parameter == 2)
         replaceWith(DecodeChoice::NoOperation);
 }
 

@@ -3,7 +3,8 @@
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// The architecture's own choices for UNPREDICTABLE instructions. Those of the configuration come first.
+// Decides what UNPREDICTABLE instructions do, by a list of choices: first those of the core's model, then those that most cores share. The
+// functions here are for the three cases that parameters decide.
 class ArchitectureDecodeModifier : public UnpredictableDecodeModifier {
 public:
     explicit ArchitectureDecodeModifier(const ArchitectureChoices &configuration);
@@ -13,7 +14,7 @@ public:
     void storeExclusiveOverlap() override { applyChoice(config.storeExclusiveBaseOverlap); }
 
 private:
-    void applyChoice(std::uint32_t choice);
+    void applyChoice(std::uint32_t parameter);
 
     const ArchitectureChoices &config;
 };
