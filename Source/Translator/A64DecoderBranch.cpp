@@ -28,7 +28,6 @@ void A64Decoder::noteConditionalBranch(std::uint32_t condition, std::int32_t off
 {
     result.instructionClass = DecodeResult::ConditionalBranch;
     current.condition = static_cast<std::uint8_t>(condition);
-    current.isConditional = true;
     noteConditionalBranchTarget(offset);
 }
 

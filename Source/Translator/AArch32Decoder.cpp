@@ -16,6 +16,5 @@ void AArch32Decoder::beginConditional(std::uint32_t condition, BranchType branch
 {
     unconditional = false;
     current.condition = static_cast<std::uint8_t>(condition);
-    current.isConditional = true;
     ops.condition.add<&Op::conditionalSkip>(condition, ops.skip.entryLabel(), branch);
 }

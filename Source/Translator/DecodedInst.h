@@ -31,7 +31,6 @@ struct DecodedInst {
     bool isGuarded = false;                        // fetched by itself, from a page in which indirect branches may only lead to marked targets
     std::uint64_t opcode = 0;                      // as fetched
     std::uint8_t condition = always;
-    bool isConditional = false;
     std::uint64_t ticks = 0;                       // cost of executing it
 
     // The opcode as manuals write it: the first halfword of a 32-bit T32 instruction is the upper one.

@@ -53,7 +53,6 @@ DecodeResult Decoder::decode()
 {
     current.instructionSet = instructionSet;
     current.condition = DecodedInst::always;
-    current.isConditional = false;
     word = current.architecturalOpcode();
     result = {.continueBlock = true};
     unconditional = true;

@@ -172,7 +172,6 @@ void T32Decoder::decodeCompareAndBranch16()
     notInItBlock();
     result.instructionClass = DecodeResult::ConditionalBranch;
     current.condition = bit(11);
-    current.isConditional = true;
     emit<&Op::compareAndBranch32>(field(2, 0), bit(11), offset);
     noteConditionalBranchTarget(offset);
 }

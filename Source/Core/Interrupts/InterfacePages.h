@@ -27,7 +27,7 @@ public:
     void moveTo(std::uint64_t newBase);
 
 private:
-    enum class Owner { Bus, Nobody, Own, Hypervisor, HypervisorOfOther, Guest };
+    enum class Owner { Bus, Own, Hypervisor, HypervisorOfOther, Guest };
     struct Area {
         std::uint64_t start, size;
         Owner owner;
