@@ -1293,11 +1293,11 @@ TEST_F(KnownGuestsTest, DontRunOnceTheyAreUnmapped)
 {
     mapGuests(1);
     const auto enter = [this] {
-        write64(frames[0] + control, valid | bothGroups);
-        return access<std::uint64_t>(frames[0] + control, false) >> 63;
+        write64(frames[0] + pendingBase, valid | bothGroups);
+        return access<std::uint64_t>(frames[0] + pendingBase, false) >> 63;
     };
     EXPECT_TRUE(enter());
-    write64(frames[0] + control, 0);
+    write64(frames[0] + pendingBase, 0);
     command({0x29 | 1 << 8, 0, 0, 0}); // VMAPP
     EXPECT_FALSE(enter());
 }
