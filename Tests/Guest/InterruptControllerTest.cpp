@@ -190,25 +190,25 @@ TEST(InterruptController, HypervisorsGiveInterruptsToTheirGuests)
             program.mov(20, address);
             program.mov(21, value);
             program.store32(21, 20);
-    };
-    program.at(vectorsEL2 + fromLowerLevel);
-    program.set(hcrEL2, 1ull << 31 | virtualIrqs);
-    write(hypervisor, 1);
-    write(hypervisor + 0x100, number | isPending | 5 << 23); // list register: gives the guest this interrupt
-    program.eret();
-    program.at(vectorsEL1 + fromSameLevel + 0x80);
-    program.mov(20, guest + 0x0C);
-    program.word(0xB9400000 | 20 << 5 | 6);
-    program.exit(6);
-    program.at(codeEL1);
-    write(guest + 4, 0xF8);
-    write(guest, 1);
-    program.word(unmaskIrq);
-    program.hvc(0);
-    program.word(wfi);
-    program.mov(5, 0);
-    program.exit(5);
-    return program;
+        };
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.set(hcrEL2, 1ull << 31 | virtualIrqs);
+        write(hypervisor, 1);
+        write(hypervisor + 0x100, number | isPending | 5 << 23); // list register: gives the guest this interrupt
+        program.eret();
+        program.at(vectorsEL1 + fromSameLevel + 0x80);
+        program.mov(20, guest + 0x0C);
+        program.word(0xB9400000 | 20 << 5 | 6);
+        program.exit(6);
+        program.at(codeEL1);
+        write(guest + 4, 0xF8);
+        write(guest, 1);
+        program.word(unmaskIrq);
+        program.hvc(0);
+        program.word(wfi);
+        program.mov(5, 0);
+        program.exit(5);
+        return program;
     };
     expectOutcome(number, makeProgram);
 }
