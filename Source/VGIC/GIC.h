@@ -94,8 +94,9 @@ private:
         }
         void end()
         {
+            if (active)
+                noticedLevel = line;
             active = false;
-            noticedLevel = line;
         }
     };
 

@@ -422,16 +422,17 @@ TEST(GICStyles, SomeMissEdgesWhileTheyAreOff)
     }
 }
 
-// Software clears what is pending before it switches the groups on.
+// Software clears what is active and pending before it switches the groups on.
 TEST(GICStyles, ForgetLevelsThatEndedWhileTheyWereOff)
 {
-    constexpr unsigned id = 40, unpend = 0x280;
-    Controller controller(*GICStyle::make("pravo-dabro", 1, 64, 0));
+    constexpr unsigned id = 40, unpend = 0x280, deactivateBits = 0x380;
+    Controller controller(*GICStyle::make("pravo-dabro", 1, 64, 8));
     controller.prepare(id, 0x80);
     controller.gic.setSharedInput(id, true);
     controller.distributor(control, 0);
     controller.gic.setSharedInput(id, false);
-    EXPECT_EQ(controller.distributorAt(pend + 4), 1u << id % 32);
+    controller.distributor(deactivateBits + 4, ~0u);
+    EXPECT_EQ(controller.distributorAt(pend + 4), 1u << id % 32) << "it wasn't active";
     controller.distributor(unpend + 4, ~0u);
     EXPECT_EQ(controller.distributorAt(pend + 4), 0u);
 }
