@@ -262,6 +262,11 @@ TEST(EveryModel, StartsAgainBehindEachReset)
             EXPECT_EQ(newStarts(), threads - 1) << name << ": " << port << " while it is halted";
             halt.drive(false);
             EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " has come while it was halted";
+            halt.drive(true);
+            machine.getModel().control.reset(0);
+            EXPECT_EQ(newStarts(), cores - 1) << name << ": reset of the simulation while a core is halted";
+            halt.drive(false);
+            EXPECT_EQ(newStarts(), 1u) << name << ": reset of the simulation has come while it was halted";
         }
         if (PowerChannel *const power = machine.getCore().getState().find<PowerChannel>()) {
             power->setPower(false);

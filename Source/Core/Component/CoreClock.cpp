@@ -66,7 +66,7 @@ void CoreClock::setRatio(std::uint32_t newMultiplier, std::uint32_t newDivisor)
 void CoreClock::start(std::uint64_t time)
 {
     endCycle(time);
-    stoppers = 0;
+    stoppers &= ByInput;
     source = divider->getOutputClock();
     source->addObserver(&observer);
 }

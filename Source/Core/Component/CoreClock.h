@@ -77,7 +77,7 @@ public:
 
     // ---- Changes. CoreScheduler makes them, as it knows the time that the core has reached: cycles until then keep their length. It also
     // updates what else depends on the clock.
-    void start(std::uint64_t time); // clears all stoppers
+    void start(std::uint64_t time); // also if a debugger has stopped it, but not against the input
     void setStopped(bool stopped, Stopper who, std::uint64_t time);
     void readFrequency(std::uint64_t time);
     void setCyclesPerInstruction(std::int32_t mul, std::int32_t div, std::uint64_t time); // 0 leaves that part unchanged
