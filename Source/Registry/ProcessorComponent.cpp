@@ -235,6 +235,8 @@ void ProcessorComponent::checkClockPort(kq::ClockSignal &port)
         messagef(Fatal, "Clock port %s must be connected to a clock signal\n", name.c_str());
     else if (clock->getFrequencyHz() < 0)
         messagef(Warning, "Clock port %s is connected to a clock signal of frequency %.12f less than 0Hz\n", name.c_str(), clock->getFrequencyHz());
+    else if (clock->getValidFrequencyHz() < 0)
+        messagef(Warning, "Clock port %s has no frequency: the chain of its clocks, %s, needs a master clock\n", name.c_str(), clock->getPathName());
 }
 
 bool ProcessorComponent::setFeature(const char *name, const char *value)

@@ -5,6 +5,7 @@
 
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Component/SemiHostConfig.h"
+#include "Framework/ClockDivider.h"
 #include "Framework/MasterClock.h"
 #include "Framework/ParameterMap.h"
 #include "Registry/CompleteModel.h"
@@ -80,7 +81,10 @@ TEST(ProcessorComponent, TakesItsCoresThroughTheirLife)
 TEST(ProcessorComponent, WarnsOfMissingClocks)
 {
     std::string log;
+    Simulation simulation;
     Model model(nullptr, log, {{"has_per_core_clocks", "1"}});
+    kq::ClockDivider withoutMaster("top:divider", &simulation);
+    kq::connectPorts(withoutMaster.findPort("clk_out"), model.findPort("core_clk_in", 1));
     struct Host : kq::KQControlProtocol {
         Host() { message.addBehaviour<&Host::hear>(this); }
         void hear(const std::string &text, int) { heard += text; }
@@ -91,7 +95,7 @@ TEST(ProcessorComponent, WarnsOfMissingClocks)
     EXPECT_EQ(host.heard, "top.cluster is reset before interconnect() of its control port\n"
                           "Clock port top.cluster.clk_in must be connected to a clock signal\n"
                           "Clock port top.cluster.core_clk_in[0] must be connected to a clock signal\n"
-                          "Clock port top.cluster.core_clk_in[1] must be connected to a clock signal\n");
+                          "Clock port top.cluster.core_clk_in[1] has no frequency: the chain of its clocks, <unconnected>/top.divider, needs a master clock\n");
     host.interconnect();
     EXPECT_EQ(log, "start start interconnect@core_clk_in[0] interconnect@core_clk_in[1] ");
 }
