@@ -8,7 +8,8 @@ set(publicHeaders
     Bus/TransactionGenerator.h
 
     # Debuggers and checkpoints
-    Debug/Checkpoint/BaseCheckpoint.h Debug/Oski.h Debug/OskiBase.h Debug/OskiExecutionControl.h
+    Debug/Checkpoint/BaseCheckpoint.h Debug/Checkpoint/MemoryCheckpoint.h Debug/Checkpoint/WenxStreamInterface.h Debug/Oski.h
+    Debug/OskiBase.h Debug/OskiExecutionControl.h
 
     # Plug-ins
     Framework/CorePlugins.h Framework/CustomDatapath.h
@@ -25,6 +26,6 @@ set(publicHeaders
     Framework/ComponentRegistry.h Framework/ComponentWithSchedulerAccess.h Framework/Connectable.h Framework/Connector.h
     Framework/ConnectorBase.h Framework/EventSource.h Framework/FactoryPluginLoader.h Framework/FrequencyMultiplier.h
     Framework/FrequencySource.h Framework/IterationSafeList.h Framework/Node.h Framework/Port.h Framework/Scheduler.h
-    Framework/SerializationInterface.h Framework/SharedInterfaceRegistry.h Framework/SimulationContext.h Framework/TraceInterface.h
-    Framework/TraceSource.h Host/Scheduler.h Registry/OskiParameter.h Registry/OskiProtocol.h Registry/ParameterRow.h
-    Registry/TargetInfo.h)
+    Framework/SerializationInterface.h Framework/SharedInterfaceRegistry.h Framework/SimulationContext.h Framework/StreamInterface.h
+    Framework/TraceInterface.h Framework/TraceSource.h Host/Scheduler.h Registry/OskiParameter.h Registry/OskiProtocol.h
+    Registry/ParameterRow.h Registry/TargetInfo.h)
