@@ -44,7 +44,7 @@ protected:
     virtual void onReset() {}
     virtual void forget() {} // a reset that fires no trace event, to test checkpoints
 
-    ControllerTables memory;
+    ControllerTables memory; // by "qxbus_m": the unit's tables, and registers to which it writes its messages
 
 private:
     template <bool isDebugger>
@@ -69,7 +69,7 @@ private:
     std::unique_ptr<CheckpointVector> checkpoint;
 };
 
-// A consolidator by itself. Port: "interruptLine[n]" for the lines that it turns into messages.
+// A consolidator by itself. Port: "interruptLine[n]" for the lines that it turns into messages. A reset changes nothing in it.
 class LoneConsolidator final : public LoneUnit {
 public:
     LoneConsolidator(const std::string &instanceName, kq::SimulationContext *context, const Consolidator::Settings &settings, std::uint32_t implementation, bool hasSecurity);
@@ -94,7 +94,7 @@ private:
     const Configuration configuration;
     const InterruptTranslationService::Settings settings;
     const InterruptTranslationService::Services others; // empty: this service is the only one
-    UnitMonitor router;
+    UnitMonitor router; // for trace events of orders to redistributors; this model doesn't offer them to tools
     InterruptTranslationService service;
 };
 

@@ -35,12 +35,12 @@ RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registe
         if (memory < std::size(ofFixed))
             serveMemory(ofFixed[memory], memory, false);
     }
-    constexpr std::uint64_t widePage = 0xFFF8000000;
-    servePort("IMP_PERIHPREGIONR", RealTimePorts::LowLatencyPort, 0xFFFFF000);
-    servePort("IMP_LLPPREGIONR_EL1", RealTimePorts::LowLatencyPort, widePage);
-    servePort("IMP_SPPREGIONR_EL1", RealTimePorts::SharedPort, widePage);
-    serveFlash("IMP_FLASHIFREGIONR", RealTimePorts::Flash);
-    serveFlash("IMP_LLRAMREGIONR_EL1", RealTimePorts::FastMemory);
+    constexpr std::uint64_t wideBaseBits = 0xFFF8000000; // of 64-bit registers, which show addresses in steps of 128 MiB
+    serveDevicePort("IMP_PERIHPREGIONR", RealTimePorts::LowLatencyPort, 0xFFFFF000); // the register's name is really spelled so
+    serveDevicePort("IMP_LLPPREGIONR_EL1", RealTimePorts::LowLatencyPort, wideBaseBits);
+    serveDevicePort("IMP_SPPREGIONR_EL1", RealTimePorts::SharedPort, wideBaseBits);
+    serveMemoryPort("IMP_FLASHIFREGIONR", RealTimePorts::Flash);
+    serveMemoryPort("IMP_LLRAMREGIONR_EL1", RealTimePorts::FastMemory);
 }
 
 void RealTimeRegions::serveMemory(std::string_view name, std::size_t memory, bool isMovable)
@@ -56,6 +56,7 @@ std::uint64_t RealTimeRegions::readMemory(std::size_t memory) const
     return size ? window.base | sizeField(size) | (window.isEnabledForHypervisor ? forHypervisor : 0) | window.isEnabled : 0;
 }
 
+// EL1 can change the hypervisor's enable bit, too, unlike for memories with a fixed address and for ports to devices.
 void RealTimeRegions::writeMemory(std::size_t memory, std::uint64_t value)
 {
     constexpr std::uint32_t lowBits = 0x1FFF;
@@ -87,9 +88,9 @@ void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
 }
 
 // Only a hypervisor changes whether a port is enabled for itself.
-void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint64_t baseBits)
+void RealTimeRegions::serveDevicePort(std::string_view name, unsigned windowNumber, std::uint64_t baseBits)
 {
-    const auto window = static_cast<RealTimePorts::Window>(index);
+    const auto window = static_cast<RealTimePorts::Window>(windowNumber);
     const auto read = [this, window, baseBits](CoreStateRuvel &) -> std::uint64_t {
         const RealTimePorts::Place &place = ports.getPlace(window);
         const RealTimePorts::Enables &enables = ports.getEnables(window);
@@ -108,9 +109,9 @@ void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint
     registers.serve(name, {.read = read, .written = written});
 }
 
-void RealTimeRegions::serveFlash(std::string_view name, unsigned index)
+void RealTimeRegions::serveMemoryPort(std::string_view name, unsigned windowNumber)
 {
-    const auto window = static_cast<RealTimePorts::Window>(index);
+    const auto window = static_cast<RealTimePorts::Window>(windowNumber);
     const auto read = [this, window](CoreStateRuvel &) -> std::uint64_t {
         constexpr std::uint32_t usualSize = 0x4000000, usualField = 0x44;
         const RealTimePorts::Place &place = ports.getPlace(window);

@@ -21,14 +21,15 @@ public:
 
 private:
     void serveMemory(std::string_view name, std::size_t memory, bool isMovable);
-    void servePort(std::string_view name, unsigned window, std::uint64_t baseBits);
-    void serveFlash(std::string_view name, unsigned window);
+    // baseBits: where the register shows the address of the port's window
+    void serveDevicePort(std::string_view name, unsigned windowNumber, std::uint64_t baseBits);
+    void serveMemoryPort(std::string_view name, unsigned windowNumber);
     std::uint64_t readMemory(std::size_t memory) const;
     void writeMemory(std::size_t memory, std::uint64_t value);
     // readMemory() for memories whose address is fixed
     std::uint64_t readFixedMemory(std::size_t memory) const;
     void switchMemory(std::size_t memory, std::uint64_t value);
-    bool isEnableBitClosedToGuest() const; // EL1 can't enable the memories while it uses translation tables
+    bool isEnableBitClosedToGuest() const; // while EL1 uses translation tables, it neither sees nor changes its enable bit
 
     CoreStateRuvel &core;
     ProductRegisters &registers;

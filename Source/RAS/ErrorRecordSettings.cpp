@@ -20,7 +20,7 @@ namespace {
 using kq::JSONValue;
 
 // Warnings that are only shown once in the process
-enum Once { FileWins, Timestamp, Critical, Injection, onceCount };
+enum Once { FeatureFile, Timestamp, Critical, Injection, onceCount };
 
 class Warnings {
 public:
@@ -43,7 +43,7 @@ struct Key {
     const char *name;
     unsigned lsb, width;
     std::uint32_t allowed; // a bit for each allowed value
-    const char *values;    // text for the message
+    const char *values;    // for the message, whose wording users' scripts may know: keep it
 };
 constexpr std::uint32_t upTo1 = 3, upTo2 = 7, upTo3 = 15, not1 = 13;
 constexpr Key keys[] = {
@@ -53,7 +53,7 @@ constexpr Key keys[] = {
     {"CEO", 18, 2, upTo1, "0x0 or 0x1"},            {"CI", 22, 2, upTo2, "0x0, 0x1 or 0x2"},          {"TS", 24, 2, upTo2, "0x0, 0x1 or 0x2"},
     {"INJ", 20, 2, upTo1, "0x0 or 0x1"},            {"FRX", 31, 1, upTo1, "0x0 or 0x1"},
 };
-// Only in extended registers
+// Fields that only exist if FRX is 1
 constexpr Key extendedKeys[] = {
     {"UC", 48, 1, upTo1, "0x0 or 0x1"}, {"UEU", 49, 1, upTo1, "0x0 or 0x1"}, {"UER", 50, 1, upTo1, "0x0 or 0x1"},
     {"UEO", 51, 1, upTo1, "0x0 or 0x1"}, {"DE", 52, 1, upTo1, "0x0 or 0x1"}, {"CE", 53, 2, upTo3, "betwn 0x0 & 0x3"},
@@ -106,20 +106,20 @@ std::string featureText(const kq::ParameterMap &parameters, const Warnings &warn
         return text;
     std::ifstream file(name);
     if (!file) {
-        warn(FileWins, "Could not open " + name + " (from error_record_feature_register_json_file), using error_record_feature_register parameter instead");
+        warn(FeatureFile, "Could not open " + name + " (from error_record_feature_register_json_file), using error_record_feature_register parameter instead");
         return text;
     }
     if (!text.empty())
-        warn(FileWins, "Since error_record_feature_register_json_file points to a valid file, error_record_feature_register parameter will be ignored");
+        warn(FeatureFile, "Since error_record_feature_register_json_file points to a valid file, error_record_feature_register parameter will be ignored");
     std::ostringstream contents;
     contents << file.rdbuf();
     return contents.str();
 }
 
-void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &parameters, bool injectsFaults, const Warnings &warn)
+void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &parameters, bool hasFaultInjection, const Warnings &warn)
 {
     const std::string text = featureText(parameters, warn);
-    settings.injectsAnyway = text.empty() && injectsFaults;
+    settings.injectsAnyway = text.empty() && hasFaultInjection;
     if (text.empty())
         return;
     // For some products, more text follows the JSON value. It is ignored.
@@ -136,7 +136,7 @@ void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &paramet
             record.isOfCluster = entry->hasKey("Visibility") && isSharedByCluster(*entry);
         }
         for (const Deprecated &old : deprecated) {
-            const std::uint32_t given = !isFirst || !parameters.getUint32(old.parameter) ? 0 : old.kind == Injection ? injectsFaults : parameters.getUint32(old.parameter);
+            const std::uint32_t given = !isFirst || !parameters.getUint32(old.parameter) ? 0 : old.kind == Injection ? hasFaultInjection : parameters.getUint32(old.parameter);
             if (given && entry->hasKey(old.key)) {
                 warn(old.kind, std::string("Deprecated ") + old.parameter + " parameter ignored since the " + old.key
                                    + " field of parameter error_record_feature_register supersedes it.");
@@ -197,7 +197,8 @@ void readInjection(ErrorRecordSettings &settings, const std::string &text, const
         throw std::runtime_error("Core's Pseudo Fault Generation Register parameter JSON format not correct with:\n" + errors + " * Parameter given : " + text + "\n");
 }
 
-// Reads which bits software can write in ERR<n>MISC0 and ERR<n>STATUS.IERR, and the reset value of ERR<n>MISC0.
+// Reads which bits software can write in ERR<n>MISC0 and ERR<n>STATUS.IERR, and the reset value of ERR<n>MISC0, from the parameter
+// ras_extra_configurations. Errors name the instance of the core.
 void readExtras(ErrorRecordSettings &settings, const std::string &text, std::uint64_t miscWritable, const std::string &instance)
 {
     for (ErrorRecordSettings::Record &record : settings.records)
@@ -252,11 +253,11 @@ bool ErrorRecordSettings::injectsFaults() const
     return std::ranges::any_of(records, [this](const Record &record) { return injectsAnyway || feature::injection.of(record.features) != 0; });
 }
 
-ErrorRecordSettings ErrorRecordSettings::read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool injectsFaults, const Warn &warn)
+ErrorRecordSettings ErrorRecordSettings::read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool hasFaultInjection, const Warn &warn)
 {
     ErrorRecordSettings settings;
     settings.isVersion1_1 = isVersion1_1;
-    readFeatures(settings, parameters, injectsFaults, Warnings(warn));
+    readFeatures(settings, parameters, hasFaultInjection, Warnings(warn));
     const std::uint32_t count = parameters.getUint32("number_of_error_records");
     if (count && settings.records.size() > count)
         throw std::runtime_error("Core's RAS Feature Register JSON array exceeds (" + std::to_string(settings.records.size()) + ") the number of error records ("

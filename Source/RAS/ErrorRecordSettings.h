@@ -26,16 +26,16 @@ struct ErrorRecordSettings {
 
     std::vector<Record> records;
     bool isVersion1_1 = false;
-    bool injectsAnyway = false; // there is fault injection although no parameter describes the records
+    bool injectsAnyway = false; // no parameter describes the records, but the core has fault injection
 
     bool injectsFaults() const;
     // The value of ERR<n>FR, from an object with its fields
     static std::uint64_t featuresOf(const kq::JSONValue &object);
 
-    // Reads the parameters. Throws std::runtime_error if they are impossible, and warns of smaller mistakes. injectsFaults: the
-    // architecture's version has fault injection.
+    // Reads the parameters. Throws std::runtime_error if they are impossible, and warns of smaller mistakes.
+    // hasFaultInjection: whether the core has it, by the architecture's version or its own parameter
     using Warn = std::function<void(const std::string &)>;
-    static ErrorRecordSettings read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool injectsFaults, const Warn &warn);
+    static ErrorRecordSettings read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool hasFaultInjection, const Warn &warn);
 };
 
 }

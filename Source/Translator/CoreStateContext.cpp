@@ -87,7 +87,7 @@ void CoreStateContext::run()
                 continue;
             stepWithoutException();
         }
-        if (goesOnBehindWait())
+        if (goesOnAfterWait())
             endTurnIfOver(completeInterruptedInstruction());
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
@@ -105,7 +105,7 @@ bool CoreStateContext::stepInstruction()
             return false;
         stepWithoutException();
     }
-    if (!goesOnBehindWait())
+    if (!goesOnAfterWait())
         return false;
     endTurnIfOver(completeInterruptedInstruction());
     return coreState.getCurrentPC() != pc || coreState.instructionCount != count;
@@ -171,10 +171,10 @@ bool CoreStateContext::completeInterruptedInstruction()
     return true;
 }
 
-// Before an interrupted instruction is executed again, the core may have to wait: with annotated time until other components have reached
-// its time, and at a WFE for an event that comes before the trap. Returns false if the core was reset, sent elsewhere or stopped in the
-// meantime. The instruction isn't counted until the wait is over.
-bool CoreStateContext::goesOnBehindWait()
+// Before an interrupted instruction is executed again, the core may have to wait: until other components have reached its time, if the
+// platform wants accesses at their exact time, or at a WFE, which is only trapped if no event comes within a delay. Returns false if the
+// core was reset, sent elsewhere or stopped in the meantime. The instruction isn't counted until the wait is over.
+bool CoreStateContext::goesOnAfterWait()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
     CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
@@ -226,7 +226,7 @@ bool CoreStateContext::takeException()
         return true;
     if (ruvel && coreState.softwareStepActive && ruvel->takeSoftwareStep())
         return true;
-    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // the checks that these flags have asked for were just made
+    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // these two flags ask the run loop for the checks above
     if (coreState.forced && ruvel->takeForcedException())
         return true;
     const std::uint64_t pc = coreState.getCurrentPC();

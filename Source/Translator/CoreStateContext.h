@@ -27,10 +27,11 @@ public:
     // Executes a word that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
 
-    // Only lets the memory system look up the page of the PC. Not allowed while translated code runs.
+    // Looks up the translated page of the PC without executing anything. A core does that before it is saved in a checkpoint, because the
+    // restored one has to, and both must go on alike. Not allowed while translated code runs.
     void lookForCode();
-    // The most instructions that the core can execute before it checks the time; all ones if that isn't known, as in another instruction
-    // set.
+    // The most instructions that the core can execute from its PC before it checks the time. All ones if that isn't known, for example
+    // because the core is in another instruction set than this context.
     std::uint64_t findLongestWay();
 
     // To be called after the code cache was flushed.
@@ -44,7 +45,7 @@ private:
     // Whether an instruction was given up at an access, for a watchpoint or a wait, and has to be executed again.
     bool hasInterruptedInstruction() const;
     bool completeInterruptedInstruction();
-    bool goesOnBehindWait();
+    bool goesOnAfterWait();
     void endTurnIfOver(bool wasRepeated);
     DecoderDriver &getDriver();
 
@@ -52,5 +53,5 @@ private:
     CoreState &coreState;
     std::unique_ptr<Decoder> decoder;
     std::unique_ptr<DecoderDriver> driver; // made when the first instruction is run
-    std::uint64_t steppedFrom = 0;         // the address of the last instruction that ran alone
+    std::uint64_t steppedFrom = 0;         // the PC before the last single step; a breakpoint can keep the core there
 };

@@ -24,6 +24,7 @@ struct CoreWithRegisters : CoreAR {
         defineSystemRegisters({registers, features, state, memory, identification});
     }
 
+    // Reads and writes don't ask whether the access is allowed: check() does.
     std::uint64_t read(SysRegEncoding encoding)
     {
         std::uint64_t value = ~0ull;
@@ -73,7 +74,7 @@ TEST(RegisterTable, RegistersKeepTheirImplementedBits)
     }
 }
 
-TEST(RegisterTable, SecureAndNonSecureCopiesAreApart)
+TEST(RegisterTable, EL1AndEL3HaveTranslationTablesOfTheirOwn)
 {
     CoreWithRegisters core;
     core.write(ttbr0EL1, 0x1000);
@@ -145,7 +146,8 @@ TEST(RegisterTable, AHostFindsItsOwnRegistersUnderTheNamesOfEL1)
     EXPECT_EQ(core.read(ttbr0EL1), 0x1000u);
 }
 
-TEST(RegisterTable, ABarrierNotesTheErrorThatIsMasked)
+// An error synchronization barrier (ESB) records a masked error in DISR_EL1, once.
+TEST(RegisterTable, AnErrorBarrierNotesTheErrorThatIsMasked)
 {
     constexpr SysRegEncoding disrEL1{3, 0, 12, 1, 1};
     constexpr std::uint32_t errorsMasked = 1 << 8;
@@ -161,7 +163,8 @@ TEST(RegisterTable, ABarrierNotesTheErrorThatIsMasked)
     EXPECT_EQ(core.read(disrEL1), 0u) << "the error has been noted";
 }
 
-TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
+// Encodings that are free for products, where the core's product has defined no register
+TEST(RegisterTable, ImplementationDefinedEncodingsAreUndefinedOrZeroAsConfigured)
 {
     constexpr SysRegEncoding open{3, 0, 15, 2, 1}, hcrEL2{3, 4, 1, 1, 0};
     constexpr std::uint64_t tidcp = 1 << 20;
@@ -195,6 +198,7 @@ TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
     EXPECT_EQ(core.registers.findRuvelRegister(open.key()), nullptr) << "the model may still define it";
 }
 
+// DCZID_EL0 tells applications whether they can use DC ZVA.
 TEST(RegisterTable, ZeroingIsReportedAsProhibitedWhereItTraps)
 {
     constexpr SysRegEncoding dczidEL0{3, 3, 0, 0, 7}, sctlrEL1{3, 0, 1, 0, 0};

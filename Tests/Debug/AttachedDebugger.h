@@ -36,7 +36,7 @@ public:
         }
     }
 
-    // Starts the simulation. Returns when the program has begun. It runs until finish().
+    // Starts the simulation. Returns when the program has begun.
     void start()
     {
         simulation = std::thread([this] { result = machine.run(); });
@@ -52,6 +52,7 @@ public:
             return status;
         });
     }
+    // Waits for the program's own end.
     host::Machine::Result finish()
     {
         simulation.join();

@@ -52,6 +52,7 @@ struct SemihostingProgram : GuestProgram {
             data(text + 8 * i, characters[i]);
         call(Open, {text, mode, std::strlen(name)}, result);
     }
+    // Ends the program here and runs it. Returns the lowest byte of the register as a number, or why the program failed.
     std::string outcome(unsigned reg)
     {
         exit(reg);
@@ -73,7 +74,7 @@ TEST(Semihosting, HandlesAreTheGuestsOwn)
     for (const auto operation : {Program::Close, Program::Write, Program::Read, Program::Seek, Program::FileLength})
         for (int file = 0; file <= ours; ++file) {
             if (operation != Program::Close && file <= STDERR_FILENO)
-                continue; // the program may use these, since they are its console
+                continue; // the program may use the simulator's standard streams, which are its console
             Program program;
             program.call(operation, {static_cast<std::uint64_t>(file) + 1, Program::buffer, 8});
             EXPECT_EQ(program.outcome(19), file <= STDERR_FILENO ? "0" : "255") << "operation " << operation << " on " << file;
@@ -90,7 +91,7 @@ TEST(Semihosting, TellsCLibrariesOfTheExtendedExitAndTheStreamForErrors)
     program.mov(2, SemihostingProgram::buffer);
     program.load(21, 2);
     program.word(0xD360FEB5); // lsr x21, x21, #32: the byte of features, after the text "SHFB"
-    program.add(21, 21, 19); // adds the number of bytes that couldn't be read, which must be 0
+    program.add(21, 21, 19); // X19 is the number of bytes that the call couldn't read: anything but 0 spoils the sum
     EXPECT_EQ(program.outcome(21), "3");
 }
 
@@ -150,7 +151,7 @@ TEST(Semihosting, LetsDebuggersLookWhileAProgramWaitsForInput)
     program.loadInto(machine);
     AttachedDebugger debugger(machine);
     debugger.startStopped();
-    debugger.step(2); // to the call
+    debugger.step(2); // up to the semihosting call
     debugger.letGo();
     std::this_thread::sleep_for(std::chrono::milliseconds(100)); // now it waits, unless the host is very busy
     debugger.stop();

@@ -43,7 +43,7 @@ struct Log : ObjectLoaderRawInterface {
 };
 
 // Loads an image, and returns its contents as text. At the end, "unknown" says that the file has another format, and "error" that it is
-// damaged.
+// damaged. Some loaders name sections by the ending of the file's name. That of the default name has none, but for its folder.
 std::string load(ObjectLoaderFormatSpecificLoader &loader, const std::string &bytes,
                  const std::string &name = "a.b/image")
 {
@@ -75,7 +75,7 @@ TEST(ImageFormats, SRecords)
     } cases[] = {
         {"S00600004844521B\r\nS1051000AABB85\nS5030001FB\nS70500001000EA\n", "HDR@1000=aabb start@1000 "},
         {"; comment\nS1051000AABB00\nnothing\nS6030001FB\n", "default@1000=aabb "}, // a wrong checksum only causes a warning
-        {"S1081000AABB85\n", "unknown"}, // the line has fewer bytes than its count says
+        {"S1081000AABB85\n", "unknown"}, // the line has fewer bytes than its count says; after a good line, as below, that is an error
         {"S1051000AABB85\nS1061000AABB85\n", "default@1000=aabb error"},
         {"S1051000AABB85\nL1000 main.c:12\nL1004 main.c\n", "default@1000=aabb main.c:12@1000(default) "},
         {"S0080000.text00\n", "unknown"},

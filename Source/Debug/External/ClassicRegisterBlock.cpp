@@ -137,7 +137,7 @@ ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &syst
 void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
     const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::NoRegister && !hasPower(*this, event.access));
-    isRefused |= isClosed;
+    metClosedRegister |= isClosed;
     if (constexpr std::uint32_t savedState = 0x308; isClosed && event.offset == savedState && !debug.isClosedForSaving())
         std::fprintf(stderr, "Attempting to %s DBGOSSRR with OS lock clear\n", event.isWrite ? "write" : "read");
     if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
@@ -148,7 +148,7 @@ void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 bool ClassicRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
     hasToWait = false;
-    const bool isAccepted = frame.read(offset, bytes, value, access) && !std::exchange(isRefused, false);
+    const bool isAccepted = frame.read(offset, bytes, value, access) && !std::exchange(metClosedRegister, false);
     if (!isAccepted)
         value = refusedRead(offset);
     return isAccepted;
@@ -157,7 +157,7 @@ bool ClassicRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint6
 bool ClassicRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
     hasToWait = false;
-    return frame.write(offset, bytes, value, access) && !std::exchange(isRefused, false);
+    return frame.write(offset, bytes, value, access) && !std::exchange(metClosedRegister, false);
 }
 
 SystemRegister<std::uint32_t> *ClassicRegisterBlock::findSystemRegister(Cp15Encoding encoding) const

@@ -52,6 +52,6 @@ private:
     SysCoproc &systemRegisters;
     const std::uint64_t peripheralId;
     std::uint32_t instruction = 0; // executed with each word
-    bool hasToWait = false, isRefused = false;
+    bool hasToWait = false, metClosedRegister = false;
     qx::RegisterFrame<ClassicRegisterBlock> frame;
 };

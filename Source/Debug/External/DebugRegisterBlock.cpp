@@ -23,6 +23,7 @@ using qx::constant, qx::get, qx::set, qx::Merging;
 bool isReachable(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isReachable(); }
 // Whether a debugger may access registers: not while the operating system has locked them, to save or restore them.
 bool isOpen(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isUnlocked(); }
+// The same for breakpoints and watchpoints, which also need permission to debug the core.
 bool isPointOpen(const Block &block, const qx::RegisterAccess &access)
 {
     return access.isDebugger || (block.debug.isUnlocked() && block.debug.isOpenTo(Debug::Unit::Points, access.security));
@@ -106,8 +107,8 @@ constexpr auto receive = [](Block &block, std::uint64_t value, const qx::Registe
     access.isDebugger ? block.debug.setReceived(value) : block.debug.giveWord(value);
 };
 
-// Takes effect at once, unlike software's own lock, which may be delayed.
-constexpr auto lock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
+// Sets or clears the OS lock at once. When software on the core does that by its system register OSLAR_EL1, it can take effect later.
+constexpr auto setOsLock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
 
 constexpr qx::FrameRow<Block> rows[] = {
     {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero, .isOpen = isReachable}},
@@ -124,7 +125,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x0A4, "EDCIDSR", get<&Block::sampledContext>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0AC, "EDPCSRhi", get<&Block::sampledHigh>, nullptr, {.exists = samples, .isOpen = isOpen}},
-    {0x300, "OSLAR_EL1", nullptr, lock, {.merging = Merging::Zero, .isOpen = mayLock}},
+    {0x300, "OSLAR_EL1", nullptr, setOsLock, {.merging = Merging::Zero, .isOpen = mayLock}},
     {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
     {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isPointOpen}},
@@ -167,7 +168,7 @@ DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRe
 void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
     const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
-    isRefused |= isClosed;
+    metClosedRegister |= isClosed;
     if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
         source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger,
                     static_cast<std::uint32_t>(event.value), isClosed, core.coreNumber, event.reg ? event.reg->name().c_str() : "unknown");
@@ -176,7 +177,7 @@ void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
 // Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
 bool DebugRegisterBlock::wasOpen()
 {
-    if (!std::exchange(isRefused, false))
+    if (!std::exchange(metClosedRegister, false))
         return true;
     debug.noteRefusedAccess();
     return false;
@@ -190,7 +191,8 @@ void DebugRegisterBlock::serialize(cp::SerializationInterface &serializer)
     serializer.field("edvidsr", &sampledMachine);
 }
 
-// While it lives, the debug logic shows its registers as whoever makes the access sees them. Debuggers of the host see what software does.
+// While it lives, the debug logic shows its registers as whoever makes the access sees them: a write on the bus that waits for a
+// synchronization isn't visible to software yet, nor the other way round. Debuggers of the host see what software does.
 class DebugRegisterBlock::Viewer {
 public:
     Viewer(V8DebugBackend &debug, const Access &access)
@@ -209,7 +211,7 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
 {
     const Viewer viewer(debug, access);
     warnDuringReset(false, offset);
-    const bool isAccepted = warnIfRefused(frame.read(offset, bytes, value, access)) && wasOpen();
+    const bool isAccepted = warnIfTooWide(frame.read(offset, bytes, value, access)) && wasOpen();
     if (!isAccepted)
         value = refusedRead(offset);
     return isAccepted;
@@ -219,7 +221,7 @@ bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64
 {
     const Viewer viewer(debug, access);
     warnDuringReset(true, offset);
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (warnIfRefused(frame.write(offset, bytes, value, access)) && wasOpen());
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (warnIfTooWide(frame.write(offset, bytes, value, access)) && wasOpen());
 }
 
 void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) const
@@ -229,7 +231,7 @@ void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) con
 }
 
 // Warns of an access that is too wide.
-bool DebugRegisterBlock::warnIfRefused(bool isAccepted) const
+bool DebugRegisterBlock::warnIfTooWide(bool isAccepted) const
 {
     if (!isAccepted)
         warn(core, UnpredictableWarning::UnsupportedRegisterAccess);

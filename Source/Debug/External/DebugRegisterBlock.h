@@ -48,12 +48,12 @@ private:
     void onAccess(const qx::FrameEvent &event) override;
     bool wasOpen();
     void warnDuringReset(bool isWrite, std::uint32_t offset) const;
-    bool warnIfRefused(bool isAccepted) const;
+    bool warnIfTooWide(bool isAccepted) const;
     bool onlyLooks(const Access &access) const { return access.isDebugger || !lock.isOpenTo(access); }
 
     SysCoproc &systemRegisters;
     const std::uint64_t peripheralId;
     SoftwareLock lock;
-    bool isRefused = false;
+    bool metClosedRegister = false;
     qx::RegisterFrame<DebugRegisterBlock> frame;
 };

@@ -129,7 +129,7 @@ MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMoni
 // Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
 bool MonitorRegisterBlock::wasOpen()
 {
-    if (!std::exchange(isRefused, false))
+    if (!std::exchange(metClosedRegister, false))
         return true;
     debug.noteRefusedAccess();
     return false;

@@ -48,11 +48,11 @@ public:
     std::uint64_t readSnapshotCounter(const Access &access) const { return snapshot.counters[access.index]; }
 
 private:
-    void onAccess(const qx::FrameEvent &event) override { isRefused |= event.refusal == qx::FrameRefusal::NotOpen; }
+    void onAccess(const qx::FrameEvent &event) override { metClosedRegister |= event.refusal == qx::FrameRefusal::NotOpen; }
     bool wasOpen();
     void takeSample();
 
     SoftwareLock lock;
-    bool isRefused = false;
+    bool metClosedRegister = false;
     qx::RegisterFrame<MonitorRegisterBlock> frame;
 };

@@ -17,7 +17,8 @@ SystemRegisterAccessControl *interruptRule(const RegisterUnits &units)
     return (units.state.interruptInterface->access.*control).get();
 }
 
-// The last three hold for a halted core whose debugger may not use EL3: they hide registers of interrupts that EL3 takes.
+// The last three hold for a halted core whose debugger may not use EL3. They make registers UNDEFINED if EL3 takes the IRQs, the FIQs or
+// both. Not every register of a group has such a rule: the others stay accessible.
 constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule<&Access::group1>, *common = interruptRule<&Access::common>,
                *deactivation = interruptRule<&Access::deactivation>, *sending = interruptRule<&Access::sending>,
                *sre = interruptRule<&Access::systemRegisters>, *sreEL1 = interruptRule<&Access::sreEL1>, *sreEL2 = interruptRule<&Access::sreEL2>,
@@ -118,7 +119,7 @@ public:
         value = acknowledge(true);
         return AccessOutcome::Allowed;
     }
-    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; } // of a debugger: no effect
     void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
         value = acknowledge(false);
@@ -167,7 +168,7 @@ constexpr Row rows[] = {
     {"ICC_BPR1_EL1", "Binary point register, Group 1", {3, 0, 12, 12, 3}, {el1, group1}, setting<Setting::ICC_BPR1, Setting::ICV_BPR1, isVirtual1>},
     {"ICC_DIR_EL1", "Deactivate interrupt register", {3, 0, 12, 11, 1}, {el1Write, deactivation}, virtualised<isVirtual, nullptr, &Interface::writeICC_DIR, nullptr, &Guest::writeICV_DIR>},
     {"ICC_PMR_EL1", "Priority mask register", {3, 0, 4, 6, 0}, {el1, common}, virtualised<isVirtual, &Interface::readICC_PMR, &Interface::writeICC_PMR, &Guest::readICV_PMR, &Guest::writeICV_PMR>},
-    {"ICC_RPR_EL1", "Running priority register", {3, 0, 12, 11, 3}, {el1Read, common}, unit<&Interface::readICC_RPR, nullptr>},
+    {"ICC_RPR_EL1", "Running priority register", {3, 0, 12, 11, 3}, {el1Read, common}, unit<&Interface::readICC_RPR, nullptr>}, // a guest's reads, too
     {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, hiddenWithBoth, common}, setting<Setting::ICC_CTLR_EL1, Setting::ICV_CTLR, isVirtual>},
     {"ICC_CTLR_EL3", "Control register (EL3)", {3, 6, 12, 12, 4}, {el3, sre}, setting<Setting::ICC_CTLR_EL3>, hasEL3},
     {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3, secureLock, secureLock2}, setting<Setting::ICC_SRE_EL3>, hasEL3},

@@ -219,7 +219,8 @@ SystemRegisterAccessControl *timerRule(const RegisterUnits &units)
     return (units.state.timer->access.*control).get();
 }
 
-// Wraps a trap rule for the debug channel's status and for debug identification. On some cores, it doesn't hold while the core is halted.
+// Wraps a trap rule for the status of the debug communications channel (DCC) and for debug identification. On some cores, it doesn't hold
+// while the core is halted.
 template <auto rule>
 SystemRegisterAccessControl *ofChannel(const RegisterUnits &units)
 {
@@ -363,7 +364,7 @@ inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitE
 // Whether an identification register (CRm, op2) with this value is still a reserved encoding: it came with a later version.
 bool isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::uint64_t value);
 
-// The rules of a register in their order. Null stands for a rule that the core lacks.
+// The rules of a register in their order, after the first one, if that is given. Null stands for a rule that the core lacks.
 SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules, Rule *first = nullptr);
 
 // --- The name by which a host at EL2 accesses a register of EL1 or EL0

@@ -228,7 +228,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
         if (!row.exists)
             continue;
         const bool isToUnification = row.operation.side == Instruction || row.operation.scope == ToUnification;
-        const bool isFree = isToUnification ? units.freesUnification : units.freesCoherency && row.operation.scope == ToCoherency;
+        const bool isFree = isToUnification ? units.sparesUnificationMaintenance : units.sparesCoherencyMaintenance && row.operation.scope == ToCoherency;
         std::vector<Rule *> rules(row.access);
         if (isFree)
             std::erase_if(rules, [fineTrap = rules.back()](Rule *rule) { return rule == uci || rule == tpu || rule == tocu || rule == tpc || rule == fineTrap; });
