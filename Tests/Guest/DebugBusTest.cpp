@@ -259,6 +259,26 @@ TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
     }
 }
 
+// A read of the sampled program counter also takes a sample of the context for other registers, unless the reader hasn't unlocked them.
+TEST(DebugBus, SoftwareUnlocksRegistersBeforeItTakesSamples)
+{
+    constexpr std::uint32_t registers = 0x10000, lockAccess = 0xFB0, key = 0xC5ACCE55, EDPCSRlo = 0xA0, EDCIDSR = 0xA4, context = 5;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    LeveledProgram program;
+    program.set({3, 0, 13, 0, 1}, context); // CONTEXTIDR_EL1
+    program.branch(program.here());
+    program.loadInto(machine);
+    machine.run(1000);
+    BusDebugger software(machine, "memorymapped_debug_s");
+    software.write(registers + lockAccess, key);
+    software.write(registers + OSLAR, 0);
+    for (const bool isUnlocked : {false, true}) {
+        software.write(registers + lockAccess, isUnlocked ? key : 0);
+        software.read(registers + EDPCSRlo);
+        EXPECT_EQ(software.read(registers + EDCIDSR), isUnlocked ? context : 0);
+    }
+}
+
 TEST(DebugBus, LocksTheRegistersOfSomeCoresOnlyForWhomTheyAllowToDebugThem)
 {
     using enum qx::Tx_Result;

@@ -44,8 +44,7 @@ bool hasWatchpoint(const Block &block, unsigned number) { return number < block.
 template <unsigned crm, unsigned op2 = 0>
 constexpr auto identification = [](Block &block, const qx::RegisterAccess &) { return block.readSystemRegister(SysRegEncoding{3, 0, 0, crm, op2}.key()); };
 
-template <unsigned first>
-constexpr auto peripheralByte = [](Block &block, const qx::RegisterAccess &access) { return block.readIdentification(first + access.index); };
+constexpr auto peripheralByte = [](Block &block, const qx::RegisterAccess &access) { return block.readIdentification(access.index); };
 
 constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
 
@@ -148,8 +147,8 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xFC4, "EDDEVID1", samplingFormat, nullptr},
     {0xFC8, "EDDEVID", capabilities, nullptr},
     {0xFCC, "EDDEVTYPE", constant<0x15>, nullptr},
-    {0xFD0, "EDPIDR#", peripheralByte<0>, nullptr, {.count = 4, .first = 4}},
-    {0xFE0, "EDPIDR#", peripheralByte<0>, nullptr, {.count = 4}},
+    {0xFD0, "EDPIDR#", peripheralByte, nullptr, {.count = 4, .first = 4}},
+    {0xFE0, "EDPIDR#", peripheralByte, nullptr, {.count = 4}},
     {0xFF0, "EDCIDR#", componentByte, nullptr, {.count = 4}},
 };
 
@@ -250,11 +249,11 @@ std::uint64_t DebugRegisterBlock::sample(const Access &access)
 {
     constexpr std::uint32_t notAllowed = ~0u;
     if (!debug.maySampleProgramCounter()) {
-        if (!access.isDebugger)
+        if (!onlyLooks(access))
             sampledHigh = sampledContext = sampledMachine = 0;
         return notAllowed;
     }
-    if (!access.isDebugger)
+    if (!onlyLooks(access))
         sampleState();
     return static_cast<std::uint32_t>(core.getCurrentPC());
 }
