@@ -214,7 +214,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
 void LPITableHandler::serialize(SerializationInterface &serializer)
 {
     serializer.field("EnableLPIs", &enabled);
-    serializer.field("GICR_PROPBASER", &properties);
+    serializer.field("GICR_PROPBASER", &propertiesTable);
     serializer.field("GICR_PENDBASER", &pendingTable);
     serializeAttributes(serializer, "property_attributes", propertiesAttributes);
     serializeAttributes(serializer, "pending_attributes", pendingAttributes);

@@ -13,26 +13,26 @@ namespace GICv3 {
 namespace {
 
 constexpr std::uint64_t propertiesAddress = 0xFFFFFFFFFF000, pendingAddress = 0xFFFFFFFFF0000;
-constexpr std::uint64_t tableIsEmpty = 1ull << 62; // GICR_PENDBASER.PTZ, which only software writes
+constexpr std::uint64_t tableIsEmpty = 1ull << 62; // GICR_PENDBASER.PTZ, which software writes, but always reads as 0
 
 }
 
 void LPITableHandler::reset()
 {
     enabled = false;
-    properties = pendingTable = 0;
+    propertiesTable = pendingTable = 0;
     pending.clear();
     known.clear();
 }
 
 unsigned LPITableHandler::idBits() const
 {
-    return std::min(configuration.idBits, static_cast<unsigned>(properties & 31) + 1);
+    return std::min(configuration.idBits, static_cast<unsigned>(propertiesTable & 31) + 1);
 }
 
-void LPITableHandler::setProperties(std::uint64_t value, const qx::MemoryAttributes &attributes)
+void LPITableHandler::setPropertiesTable(std::uint64_t value, const qx::MemoryAttributes &attributes)
 {
-    properties = value;
+    propertiesTable = value;
     propertiesAttributes = attributes;
     known.clear();
 }
@@ -133,7 +133,7 @@ std::vector<std::uint32_t> LPITableHandler::allPending() const
 
 std::uint8_t LPITableHandler::loadProperties(std::uint32_t id)
 {
-    const std::uint64_t address = (properties & propertiesAddress) + id - firstMessage;
+    const std::uint64_t address = (propertiesTable & propertiesAddress) + id - firstMessage;
     const auto value = memory.read<std::uint8_t>(address, propertiesAttributes);
     if (!value) {
         monitor.fire(UnitEvent::PropertiesUnreadable, id, address);

@@ -41,8 +41,8 @@ public:
     void setEnabled(bool on);
 
     // GICR_PROPBASER and GICR_PENDBASER, and the bus attributes that follow from them
-    std::uint64_t getProperties() const { return properties; }
-    void setProperties(std::uint64_t value, const qx::MemoryAttributes &attributes);
+    std::uint64_t getPropertiesTable() const { return propertiesTable; }
+    void setPropertiesTable(std::uint64_t value, const qx::MemoryAttributes &attributes);
     std::uint64_t getPendingTable() const { return pendingTable; }
     void setPendingTable(std::uint64_t value, const qx::MemoryAttributes &attributes);
 
@@ -50,8 +50,10 @@ public:
     void setPending(std::uint32_t id, bool value);
     bool isPending(std::uint32_t id) const;
     std::vector<std::uint32_t> allPending() const;
+    // For the redistributor's sleep. setEnabled() does the same.
     void readPendingTable();
     void writeBack();
+    // Writes a message's pending bit when software invalidates what is cached of the message. Without caches, memory has it already.
     void writeBack(std::uint32_t id);
 
     struct Properties {
@@ -61,7 +63,7 @@ public:
     Properties readProperties(std::uint32_t id);
     // Reads them in memory, whatever is cached.
     Properties readMemory(std::uint32_t id) { return split(loadProperties(id)); }
-    // Software has changed the message's properties in memory.
+    // Software has changed the message's properties in memory. Trace tools are told of it if isTraced is set.
     void reloadProperties(std::uint32_t id, bool isTraced);
     void forgetAllProperties() { known.clear(); }
 
@@ -76,7 +78,7 @@ private:
     const Configuration &configuration;
     const UnitMonitor &monitor;
     bool enabled = false;
-    std::uint64_t properties = 0, pendingTable = 0;
+    std::uint64_t propertiesTable = 0, pendingTable = 0; // the registers
     qx::MemoryAttributes propertiesAttributes = ControllerTables::usual, pendingAttributes = ControllerTables::usual;
     std::map<std::uint32_t, std::uint8_t> pending; // bytes of the table of pending bits that aren't 0 or have been written, by their offset
     std::map<std::uint32_t, std::uint8_t> known; // cached properties of messages

@@ -70,7 +70,7 @@ void Redistributor::reset()
     guests.reset();
     messages.reset();
     const std::uint64_t properties = implementedProperties(configuration.propertiesReset);
-    messages.setProperties(properties, attributesOf(properties));
+    messages.setPropertiesTable(properties, attributesOf(properties));
     monitor.resetStatus();
     control = functions = 0;
     enabledByCPU = {};

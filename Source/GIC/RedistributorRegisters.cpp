@@ -64,7 +64,7 @@ std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
          {.exists = laterProducts, .isOpen = secureOnly}},
         {0x0040, "GICR_SETLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.receiveMessage(static_cast<std::uint32_t>(id)); }, {.bytes = 8, .merging = Zero, .exists = direct}},
         {0x0048, "GICR_CLRLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.setMessage(static_cast<std::uint32_t>(id), false); }, {.bytes = 8, .merging = Zero, .exists = direct}},
-        {0x0070, "GICR_PROPBASER", [](R &r, const Access &) { return r.messages.getProperties(); }, qx::set<&R::writeProperties>, {.bytes = 8}},
+        {0x0070, "GICR_PROPBASER", [](R &r, const Access &) { return r.messages.getPropertiesTable(); }, qx::set<&R::writeProperties>, {.bytes = 8}},
         {0x0078, "GICR_PENDBASER", [](R &r, const Access &) -> std::uint64_t { return r.messages.getPendingTable() & ~(1ull << 62); }, qx::set<&R::writePendingTable>, {.bytes = 8}},
         {0x00A0, "GICR_INVLPIR", nullptr, qx::set<&R::invalidate>, {.bytes = 8, .merging = Zero, .exists = invalidation}},
         {0x00B0, "GICR_INVALLR", nullptr, qx::set<&R::invalidateAll>, {.bytes = 8, .merging = Zero, .exists = invalidation}},
@@ -163,9 +163,9 @@ void Redistributor::writeProperties(std::uint64_t value)
     if (distributor.getLink())
         distributor.getMonitor().fire(UnitEvent::PropertiesWritten, distributor.numberOf(*this), value);
     if (!configuration.hasOneProperties)
-        return messages.setProperties(value, attributesOf(value));
+        return messages.setPropertiesTable(value, attributesOf(value));
     for (const auto &core : distributor.getRedistributors())
-        core->messages.setProperties(value, core->attributesOf(value));
+        core->messages.setPropertiesTable(value, core->attributesOf(value));
 }
 
 std::uint64_t Redistributor::implementedProperties(std::uint64_t value) const

@@ -19,7 +19,7 @@ struct ParameterOverride {
     const char *name; // name in the general model
     Scope scope = Scope::Cluster;
     Kind kind = Kind::Default;
-    bool isPublished = false;         // users of the product can set the parameter
+    bool isPublished = false;         // the product's list of parameters has it
     const char *publicName = nullptr; // name for users, if it differs
     std::optional<std::int64_t> value = {};
     const char *text = nullptr; // the value of a text parameter
@@ -60,20 +60,21 @@ public:
         std::uint32_t threads = 0; // threads of each core, if it has several
         std::uint32_t first = 0;
     };
-    // Renames the host's settings as in the general model. Parameters that the product doesn't offer are left out.
+    // Renames the host's settings as in the general model. Those for which the profile has no row are left out.
     kq::ParameterMap translate(const kq::ParameterMap &settings, const Cores &cores) const;
-    // Adds parameters of the cluster or of a core a second time, by the names that the product offers.
+    // Adds parameters of the cluster or of a core a second time, by the names that the product offers: debuggers know these.
     void addOfferedNames(kq::ParameterMap &parameters) const;
-    // Whether the host may set a parameter of this name, even if it has no effect.
+    // Whether the host may set a parameter of this name: the profile has a row for it, published or not.
     bool takes(const std::string &publicName) const;
-    // Adds the product's values. They only replace existing values if overwrite is set.
+    // Adds the product's values, fixed ones and defaults. They only replace existing values if overwrite is set, which is for a general model
+    // that imitates the product.
     void addValues(kq::ParameterMap &parameters, const Cores &cores, bool overwrite) const;
     // Warns of settings that contradict the product's fixed values. Each text has the setting, its value and the right one.
     using Names = std::function<std::string(const std::string &name)>; // returns the host's name for a parameter
     void checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Names &nameOf, const Cores &cores,
                           const std::function<void(const std::string &)> &warn) const;
 
-    // The name that the product offers for a port of the general model
+    // The name that the product offers for a port of the general model. If that is the same, the result is the argument itself: pass no temporary.
     const std::string &findPortAlias(const std::string &port) const;
 
 private:

@@ -19,9 +19,10 @@ std::optional<std::vector<std::uint32_t>> parseAffinities(std::string text);
 std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affinities);
 
 // Parses the addresses of the cores' redistributors: "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they
-// are 0. Returns the position in the text of the first definition that isn't valid.
+// are 0: "1.2" is "1.2.0.0". Returns the position in the text of the first definition that isn't valid; the map has those before it.
 std::optional<std::size_t> parseRedistributorAddresses(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses);
-// Parses the cores' processor numbers (GICR_TYPER): "0.0.0.0=0, 0.0.0.1=1". Throws for text that isn't a number, and for duplicates.
+// Parses the cores' processor numbers (GICR_TYPER): "0.0.0.0=0, 0.0.0.1=1". Lower levels can be left out, too. Throws for definitions that
+// aren't valid, and for duplicates.
 void parseProcessorNumbers(std::string_view text, std::map<std::uint32_t, std::uint64_t> &numbers);
 
 }

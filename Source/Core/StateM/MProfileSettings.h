@@ -31,10 +31,10 @@ struct MProfileSettings {
     bool stacksPrecisely = true;        // the bus reports the result of each write to the stack at once
     bool tellsRefusedStoresLate = false; // faults of refused stores come only after the instruction
     // If saving registers causes two faults, the more urgent one is taken, and the other forgotten. With keepsStackingFault the other
-    // becomes pending; with dropsStackingFault the later one is always taken.
+    // becomes pending. With dropsStackingFault the later one is taken and the other forgotten, even if both are set.
     bool dropsStackingFault = false, keepsStackingFault = false;
     bool popsBeforeCheck = false;       // a return restores R0 to R3, R12 and LR even if it then fails, because access to the floating-point unit is denied
-    bool clearsForgedSource = true;     // corrects return codes with which Non-secure code claims to end a Secure exception
+    bool clearsForgedSource = true;     // corrects return codes (EXC_RETURN.ES) with which Non-secure code claims to end a Secure exception
     bool forcesVectorFaults = false;    // if the bus refuses a vector, HFSR shows an escalated fault
     bool comparesGroupsFirst = false;   // of pending exceptions, the group priority decides first, and only then the whole priority
     bool fetchesVectors = true;         // vectors are read like instructions, not like data
@@ -50,10 +50,10 @@ struct MProfileSettings {
     // Trace tools see branches that the cache has saved. Instructions that an announced branch replaces can look like NOPs.
     bool tracesSavedInstructions = false, showsNops = false;
     std::uint32_t ignoredValueBits = 0; // DWT_VMASK after a reset
-    // A value for registers that the architecture calls UNKNOWN: R0 to R3 and R12 in a handler, unless it and the interrupted program are
-    // both Secure, and the floating-point registers after a return that locks the core up instead of restoring them.
+    // A value for registers that the architecture calls UNKNOWN: R0 to R3 and R12 when a handler begins, and the floating-point
+    // registers after a return that locks the core up instead of restoring them.
     std::optional<std::uint32_t> unknownRegisters{};
-    bool keepsUnknownRegistersOfSecure = true;
+    bool keepsUnknownRegistersOfSecure = true; // R0 to R3 and R12 stay as they are when a Secure handler interrupts Secure code
     std::optional<std::uint32_t> registersOfFailedReturn{}; // value of R0 to R12 and the flags after a return that locks the core up
     bool changesHaltedOnly = false; // external debuggers can write to other than debug registers only while the core is halted
 
@@ -72,7 +72,7 @@ struct MProfileSettings {
             return Exclusive;
         return matches(0xFE100E00, 0xEC100A00) ? +OfFloatingPoint : 0;
     }
-    // When Non-secure code may reach a gateway without a branch: never, always, or only after a 32-bit instruction or a barrier.
+    // When Non-secure code may reach a gateway (SG) without a branch: never, always, or only after a 32-bit instruction or a barrier.
     enum StraightEntry : std::uint32_t { Never, Always, BehindTwoHalfwords, BehindBarrier };
     StraightEntry straightEntry = Always;
     bool tellsUndefinedFirst = false; // an instruction that doesn't exist is reported as undefined, even if access to its coprocessor is denied
@@ -86,7 +86,7 @@ struct MProfileSettings {
 
     // Values that reads of registers give instead of the real ones, by offset: for test benches that compare models
     struct ReadOverride {
-        std::uint32_t keeps = ~0u, adds = 0;
+        std::uint32_t keeps = ~0u, adds = 0; // reads give (value & keeps) | adds
     };
     std::map<std::uint32_t, ReadOverride> readOverrides{};
 
@@ -94,12 +94,14 @@ struct MProfileSettings {
     bool splitsUnalignedWords = false; // watchpoints compare the value of an unaligned access in parts
     bool isCompared = false; // a test bench compares the core with another model, and decides when exceptions come
     bool hidesDebugRegisters = false; // from software on the core
-    // For smart card chips: protections against attacks that software can enable. One bit lets the Non-secure state access them.
+    // For smart card chips: the bits of SFCR by which software can enable protections against attacks. With tamper features the register is
+    // ATFCR, which Secure software can open to Non-secure software.
     std::uint32_t securityFeatures = 0;
     bool hasTamperFeatures = false, enablesTamperFeatures = false;
     std::uint32_t softwareLocks = 0;  // debug units (ITM, DWT, FPB) that software has to unlock before it writes to them, a bit for each
 
-    // --- Registers that software can't change unless the platform permits it, a bit for each
+    // --- Registers that software can't change, a bit for each. These are the values until the platform drives the inputs for them.
+    // InstructionBlocks and DataBlocks say which blocks of the coupled memories are Secure.
     enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, InstructionBlocks, DataBlocks, CacheAccess, TamperFeatures, LockCount };
     std::uint32_t locks = 0;
     // Settings of AIRCR that Secure software can change

@@ -10,7 +10,7 @@
 class CoreStateM;
 
 // The counters of an M-profile core's watchpoint unit (DWT): one of cycles, and five of 8 bits that say what the cycles were used for. The
-// latter are estimates. Comparators can wait for a number of cycles.
+// time of sleep is measured, the rest are estimates. Overflows aren't traced. Comparators can wait for a number of cycles.
 class WatchCountersM {
 public:
     WatchCountersM(CoreStateM &core, const std::string &instanceName, kq::SimulationContext *context);
@@ -29,7 +29,8 @@ public:
     void spentOnExceptions(std::uint64_t cycles) { count(Exceptions, cycles); }
     void sleepBegins() { sleptSince = now(); }
     void sleepEnds() { count(Sleep, now() - sleptSince); }
-    void warnOfConflict(bool areOfMonitors); // called when a counter is read
+    // Called when a counter is read: one of these, or one of the performance monitors. Software that uses both gets wrong counts.
+    void warnOfConflict(bool areOfMonitors);
     bool tracesExceptions() const { return control & TraceExceptions; }
 
     // --- Registers
@@ -41,7 +42,8 @@ public:
     void writeProfile(std::uint64_t value, const qx::RegisterAccess &access);
 
 private:
-    enum Profile : unsigned { Instructions, Exceptions, Sleep, Accesses, Folded, ProfileCount }; // in the order of their registers
+    enum Profile : unsigned { Instructions, Exceptions, Sleep, Accesses, Folded, ProfileCount }; // CPICNT, EXCCNT, SLEEPCNT, LSUCNT, FOLDCNT
+    // CountFirst enables the first counter of Profile, and the bits after it the others.
     enum Control : std::uint32_t { CountCycles = 1 << 0, TraceExceptions = 1 << 16, CountFirst = 1 << 17, NotWhenSecure = 1 << 23 };
     static constexpr std::uint32_t perCount = 8; // units of `profile` for each count
 

@@ -13,8 +13,8 @@
 
 namespace {
 
-// What a core must have for a register. If a register has copies for two security states, a core with one state only has the copy that it
-// uses.
+// What a core must have for a register. Of registers with a copy for each security state, cores without EL3 only have the Non-secure
+// one, and cores with EL3 but a single state only the Secure one.
 enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState, RestartRegisters, ErrorBarriers, Tags, Realms };
 
 struct Row {
@@ -46,7 +46,7 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
     return reg ? reg->peekValue(core.features.hasEL3 ? bank : core.nonSecure) : 0;
 }
 
-// 0 if the selected cache doesn't exist: only software gets an answer for it.
+// 0 if the selected cache doesn't exist, though software can be configured to read something else then.
 std::uint64_t sizeOfSelectedCache(CoreStateRuvel &core)
 {
     constexpr std::uint64_t ofInstructions = 1;
@@ -112,6 +112,7 @@ constexpr Row rows[] = {
     {"SCTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}>, Need::NonSecureState},
     {"TPIDRURW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}, secure>, Need::SecureState},
     {"TPIDRURW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}>, Need::NonSecureState},
+    // The first name has a zero, as trace tools expect it.
     {"TPIDRUR0_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}, secure>, Need::SecureState},
     {"TPIDRURO_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}>, Need::NonSecureState},
     {"TPIDRPRW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}, secure>, Need::SecureState},

@@ -14,8 +14,8 @@ class SerializationInterface;
 }
 class CrossTriggers;
 
-// The cross trigger unit of a core: events of the core are inputs, which raise channels; channels raise outputs, which halt the core, for
-// example. All units of a matrix share the channels that their gates let through.
+// The cross trigger unit of a core: events of the core are its inputs, which raise channels; channels raise its outputs, which halt the core,
+// for example. All units of a matrix share the channels that their gates let through.
 class CrossTriggerUnit final : public DebugWindow {
 public:
     static constexpr unsigned maxTriggers = 32;
@@ -61,13 +61,14 @@ public:
     void setInputChannels(std::uint64_t channels, unsigned trigger);
     void setOutputChannels(std::uint64_t channels, unsigned trigger);
     void setGate(std::uint64_t channels);
-    template <class>
+    template <class> // finds the lock, whose functions some registers use
     SoftwareLock &part(const Access &) { return lock; }
     std::uint64_t getClaimSet() const { return claimMask(); }
     void setClaimTags(std::uint64_t tags) { claimTags |= tags & claimMask(); }
     void clearClaimTags(std::uint64_t tags) { claimTags &= ~tags; }
 
     const Configuration configuration;
+    // application: channels that software raises (CTIAPPSET); integration: CTIITCTRL
     std::uint32_t control = 0, application = 0, gate = 0, claimTags = 0, integration = 0, deviceControl = 0;
     std::uint32_t inputs = 0, outputs = 0, channelsIn = 0, channelsOut = 0;
     std::array<std::uint32_t, maxTriggers> inputChannels{}, outputChannels{};
@@ -92,7 +93,9 @@ private:
     void findChanges(const std::function<void(std::uint32_t offset, std::uint32_t value)> &report);
 
     CrossTriggers *matrix;
-    std::uint32_t pulsed = 0, latched = 0, triggered = 0;
+    std::uint32_t pulsed = 0;    // channels that software raises for a moment
+    std::uint32_t triggered = 0; // outputs that channels assert now
+    std::uint32_t latched = 0;   // outputs that stay asserted until software acknowledges them
     std::array<std::uint32_t, 12 + 2 * maxTriggers> found{}; // values that findChanges last found
     SoftwareLock lock;
     qx::RegisterFrame<CrossTriggerUnit> frame;
@@ -113,7 +116,7 @@ public:
     std::uint32_t channelMask() const { return static_cast<std::uint32_t>((std::uint64_t{1} << channels) - 1); }
 
     const unsigned channels;
-    const bool showsAuthentication;
+    const bool showsAuthentication; // otherwise CTIAUTHSTATUS of all units reads as 0
 
 private:
     friend class CrossTriggerUnit;

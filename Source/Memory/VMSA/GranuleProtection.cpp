@@ -23,10 +23,10 @@ const kq::EnumName GranuleProtection::ownerNames[] = {
     {11, "ACCESS_REALM_ONLY"}, {15, "ALL_ACCESS"}, {16, "RESERVED"},
 };
 
-GranuleProtection::GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &generator)
+GranuleProtection::GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &descriptors)
     : configuration(configuration)
     , physicalAddressBits(physicalAddressBits)
-    , generator(generator)
+    , descriptors(descriptors)
     , lookups("GPT_LOOKUP", "This event is triggered by GPT lookups.",
               {{"SIDE", "Inst / Data.", sides}, {"LEVEL", "GPT fetch level"}, {"PADDR", "The physical address of the lookup."},
                {"DESTADDR", "The descriptor physical address."}, {"DATA", "The GPT data read."}, {"GPI", "GPI of fetched GPT entry.", ownerNames},
@@ -100,7 +100,7 @@ GranuleProtection::Lookup GranuleProtection::walk(std::uint64_t address, bool is
     std::uint64_t place = applied.table | (address & ones(bits)) >> firstBits << 3, descriptor = 0;
     const auto read = [&] {
         const DescriptorAccess access{{place, PhysicalSpace::Root}, applied.attributes, false, isData, isDebug};
-        return generator.readDescriptor64(access, descriptor) == DescriptorSource::Status::Ok;
+        return descriptors.readDescriptor64(access, descriptor) == DescriptorSource::Status::Ok;
     };
     const auto report = [&](bool isAborted) {
         if (!isDebug)

@@ -9,12 +9,12 @@
 struct CoreMemoryConfiguration;
 
 // Checks who may access physical memory, after all translation: a table in memory gives each granule to one of the worlds
-// Secure, Non-secure, Root and Realm, to all of them or to none.
+// Secure, Non-secure, Root and Realm, to all of them or to none. TLB entries keep the answers until software invalidates them.
 class GranuleProtection {
 public:
-    GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &generator);
+    GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &descriptors);
 
-    // GPCCR_EL3 and GPTBR_EL3. They take effect at the next apply().
+    // GPCCR_EL3 and GPTBR_EL3. They take effect at the next apply(), when the core synchronises.
     std::uint64_t control = 0, tableBase = 0;
     void setControl(std::uint64_t value);
     void setTableBase(std::uint64_t value);
@@ -35,11 +35,11 @@ private:
     struct Lookup {
         FaultInfo fault;
         int level = 0;
-        std::uint64_t owners = noOwners; // who may access it (GPI)
+        std::uint64_t owners = unknownOwners; // who may access it (GPI)
         unsigned blockBits = 0;
         bool isContiguous = false;
     };
-    static constexpr std::uint64_t noOwners = 16;
+    static constexpr std::uint64_t unknownOwners = 16; // no descriptor has said it yet
 
     FaultStatus checkConfiguration(std::uint64_t address) const;
     Lookup walk(std::uint64_t address, bool isData, bool isDebug);
@@ -48,7 +48,7 @@ private:
 
     const CoreMemoryConfiguration &configuration;
     const unsigned physicalAddressBits;
-    DescriptorSource &generator;
+    DescriptorSource &descriptors;
 
     struct {
         std::uint64_t control = 0, table = 0;

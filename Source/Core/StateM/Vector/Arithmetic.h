@@ -7,7 +7,7 @@
 
 // What instructions on integers have in common.
 
-// Where an instruction finds out whether its elements have a sign
+// Where an instruction finds out whether its elements have a sign. withSign() calls the function with an element of that kind.
 enum class Sign { ByBit28, Always, Never };
 template <Sign sign, class Use>
 std::uint32_t withSign(const VectorExecution &execution, std::uint32_t size, const Use &use)

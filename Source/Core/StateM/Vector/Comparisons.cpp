@@ -1,9 +1,9 @@
 #include "Core/StateM/Vector/Arithmetic.h"
 #include "Core/StateM/Vector/FloatingElements.h"
 
-// Instructions that set the vector predicates (VPR), which select bytes of vectors: comparisons, VCTP for the end of an array, and those
-// that begin a VPT block, whose instructions only change selected bytes. Also VPSEL, which takes each byte from one of two vectors, as the
-// predicates say.
+// Instructions of the vector extension (Ovalin) that set the predicates (VPR), which select bytes of vectors: comparisons, VCTP for the end
+// of an array, and those that begin a VPT block, whose instructions only change selected bytes. Also VPSEL, which takes each byte from one of
+// two vectors, as the predicates say.
 
 namespace {
 
@@ -19,7 +19,7 @@ constexpr std::uint8_t relations[] = {
     0b1011, // less or equal
 };
 
-// The number of the instruction's condition. The first four are for unsigned numbers.
+// The number of the instruction's condition. For the first four, integers are unsigned.
 template <Second second>
 std::uint32_t conditionOf(const VectorExecution &execution)
 {
@@ -27,7 +27,7 @@ std::uint32_t conditionOf(const VectorExecution &execution)
 }
 
 // Sets the predicates of the current beats.
-void choose(const VectorExecution &execution, std::uint32_t bytes)
+void writePredicates(const VectorExecution &execution, std::uint32_t bytes)
 {
     std::uint32_t &predicates = execution.unit.predicates;
     const std::uint32_t compared = VectorUnit::bytesOf(execution.beat, execution.end);
@@ -52,7 +52,7 @@ std::uint32_t compareElements(const VectorExecution &execution, std::uint32_t co
     return bytes & execution.active;
 }
 
-// VCMP, or VPT, which begins a VPT block and ignores the predicates of a block before it.
+// VCMP, or VPT, which begins a VPT block. An earlier block doesn't limit which elements VPT compares, but the end of a loop's array does.
 template <Second second, bool beginsBlock>
 std::uint32_t compare(VectorExecution &execution)
 {
@@ -62,7 +62,7 @@ std::uint32_t compare(VectorExecution &execution)
     withElement(execution.bits(21, 20), condition < 4, [&](auto element) {
         using Element = decltype(element);
         const auto a = execution.read<Element>(execution.n()), b = readSecond<second, Element>(execution);
-        choose(execution, compareElements<Element>(execution, condition, [&](std::size_t i) { return (a[i] > b[i]) - (a[i] < b[i]); }));
+        writePredicates(execution, compareElements<Element>(execution, condition, [&](std::size_t i) { return (a[i] > b[i]) - (a[i] < b[i]); }));
     });
     if (beginsBlock)
         beginBlock(execution);
@@ -77,7 +77,7 @@ std::uint32_t compareFloating(VectorExecution &execution)
     withFormat(execution, !execution.bit(28), [&](const auto &floating) {
         using Value = typename std::decay_t<decltype(floating)>::Value;
         const auto a = execution.read<Value>(execution.n()), b = readSecond<second, Value>(execution);
-        choose(execution, compareElements<Value>(execution, conditionOf<second>(execution), [&](std::size_t i) {
+        writePredicates(execution, compareElements<Value>(execution, conditionOf<second>(execution), [&](std::size_t i) {
             return floating.calculate(execution.isActive<Value>(i), [&] { return floating.compare(a[i], b[i]); });
         }));
     });
@@ -94,20 +94,21 @@ std::uint32_t beginBlockOnly(VectorExecution &execution)
 
 std::uint32_t invertPredicates(VectorExecution &execution)
 {
-    choose(execution, ~execution.unit.predicates & execution.active);
+    writePredicates(execution, ~execution.unit.predicates & execution.active);
     return VectorUnit::Finished;
 }
 
 // VCTP: selects as many elements as a general register says, which is what is left of an array.
-std::uint32_t chooseFirst(VectorExecution &execution)
+std::uint32_t selectFirst(VectorExecution &execution)
 {
     const std::uint32_t size = execution.bits(21, 20), count = execution.general(execution.bits(19, 16));
     const std::uint32_t bytes = count > 16u >> size ? 0xFFFF : (1u << (count << size)) - 1;
-    choose(execution, bytes & execution.active);
+    writePredicates(execution, bytes & execution.active);
     return VectorUnit::Finished;
 }
 
-std::uint32_t select(VectorExecution &execution)
+// VPSEL
+std::uint32_t mergeVectors(VectorExecution &execution)
 {
     const auto chosen = execution.read<std::uint8_t>(execution.n()), others = execution.read<std::uint8_t>(execution.m());
     execution.write(execution.d(), others);
@@ -137,8 +138,8 @@ constexpr OvalinRow rows[] = {
     {OvalinEncoding::VPT_f_T2, compareFloating<Second::Scalar, true>},
     {OvalinEncoding::VPST_T1, beginBlockOnly},
     {OvalinEncoding::VPNOT_T1, invertPredicates},
-    {OvalinEncoding::VPSEL_T1, select},
-    {OvalinEncoding::VCTP_T1, chooseFirst},
+    {OvalinEncoding::VPSEL_T1, mergeVectors},
+    {OvalinEncoding::VCTP_T1, selectFirst},
 };
 
 }
