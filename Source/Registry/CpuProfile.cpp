@@ -72,7 +72,7 @@ void CpuProfile::forEachPlace(const Cores &cores, Visit &&visit) const
             visit(*row, prefix);
     };
     visitAll(ParameterOverride::Scope::Cluster, "");
-    for (std::uint32_t core = cores.first; core < cores.first + cores.count; ++core) {
+    for (std::uint32_t core = 0; core < cores.count; ++core) {
         const std::string prefix = "cpu" + std::to_string(core) + ".";
         visitAll(ParameterOverride::Scope::EachCore, prefix);
         for (std::uint32_t thread = 0; thread < cores.threads; ++thread)

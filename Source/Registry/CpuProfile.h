@@ -58,7 +58,6 @@ public:
     struct Cores {
         std::uint32_t count = 1;
         std::uint32_t threads = 0; // threads of each core, if it has several
-        std::uint32_t first = 0;
     };
     // Renames the host's settings as in the general model. Those for which the profile has no row are left out.
     kq::ParameterMap translate(const kq::ParameterMap &settings, const Cores &cores) const;
