@@ -23,6 +23,7 @@ void Compiler::limit(HostRegister r, unsigned bits, bool isUnsigned)
     setQIf(HostCondition::NotEqual);
 }
 
+// QADD, QSUB, QDADD and QDSUB: rm plus or minus rn, which the last two double first.
 void Compiler::saturatingAddSubtract(bool doubleRn, bool subtract, Reg rd, Reg rm, Reg rn)
 {
     loadShifted(r8, rn, extendSxtw, 0);
@@ -66,8 +67,8 @@ void Compiler::parallelAddSubtract(ParallelCalculation calculation, ParallelMode
     load(r8d, rm);
     const bool subtract = calculation == ParallelCalculation::Subtract8;
     if (isUnsigned && mode == ParallelMode::Modular && (subtract || calculation == ParallelCalculation::Add8)) {
-        // UADD8 and USUB8, with which string functions search. A byte's GE flag is set by a carry, when the sum is less than an operand,
-        // or by a subtraction without a borrow, when the difference isn't more than the first operand.
+        // UADD8 and USUB8 are worth code of their own, as string functions search with them. A byte's GE flag says that the addition had a
+        // carry (the sum is less than an operand), or the subtraction no borrow (the difference isn't more than the first operand).
         using enum VectorInstruction;
         code.movq(xmm0, rcx);
         code.movq(xmm1, r8);

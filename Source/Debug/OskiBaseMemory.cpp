@@ -66,6 +66,8 @@ OskiAddress_t OskiBase::OskiMemTranslateAddress(const OskiAddress_t &address)
     return result;
 }
 
+// Does as many accesses as "units" says, of unitSize bytes each, and counts them in *actual. Fails if the block only allows the opposite
+// access, which is "refused": WriteOnly for a read, ReadOnly for a write.
 template <class Access>
 OskiReturn_t OskiBase::transfer(const OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint32_t *actual,
                                 OskiAccess refused, Access access)
@@ -83,7 +85,7 @@ OskiReturn_t OskiBase::transfer(const OskiAddress_t &address, std::uint32_t unit
         return OskiStatusArgumentUnsupported;
     if (block->access == refused)
         return OskiStatusAccessRefused;
-    // Only whole accesses inside the block
+    // Only whole accesses inside the block. Its offsets count addressable units, which can have several bytes.
     const std::uint64_t offset = address.address - block->start, last = block->end - block->start;
     for (; *actual < units; ++*actual) {
         const std::uint64_t position = offset + std::uint64_t{*actual} * unitsPerAccess;

@@ -74,7 +74,7 @@ void WorkerThread::post(std::shared_ptr<WorkerAction> action)
     state->workReady.notify_one();
 }
 
-// Waits until the job is done or somebody gives up. Returns whether a stop was requested.
+// Waits until the job is done, a stop is requested, or the poller ends the wait.
 bool WorkerThread::waitFor(const WorkerAction &action)
 {
     std::unique_lock guard(state->lock);

@@ -23,10 +23,10 @@ private:
 // that never returns doesn't hold up the simulation.
 class WorkerThread {
 public:
-    enum class Wait { GoOn, Stop, GiveUp };
+    enum class Wait { GoOn, Stop, GiveUp }; // Stop and GiveUp end the wait; waitFor returns true for Stop
 
     explicit WorkerThread(std::string name);
-    // Doesn't wait for a job that is being done; drops those that have not begun.
+    // Drops the jobs that have not begun. Ends the thread, or leaves it behind if it is in the middle of a job, which may never end.
     ~WorkerThread();
 
     // While a job is waited for, the function is asked at this interval whether to go on.
@@ -37,7 +37,7 @@ public:
     // Ends all waits, and the thread after its current job.
     void requestStop();
     void post(std::shared_ptr<WorkerAction> action);
-    // True when the wait ended by a stop request, before or after the job was done.
+    // Returns whether a stop was requested, even if the job is done. After GiveUp, it may not be done: ask its isDone().
     bool waitFor(const WorkerAction &action);
 
 private:

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::uint32_t registerCount = 32;
+constexpr std::uint32_t registerCount = 32; // of S or D registers; checkFpAccess sees to cores that lack D16 to D31
 
 }
 
@@ -93,6 +93,7 @@ void AArch32Decoder::decodeFpRegisterPair()
     emit<&Op::vectorElementToRegister>(rt2, m, 2u, false, 1u);
 }
 
+// Instructions between one general register and the floating-point unit: VMOV, VDUP, VMRS and VMSR
 void AArch32Decoder::decodeCoreExtensionTransfer()
 {
     const std::uint32_t coprocessor = bits(11, 8), operation = bits(23, 21);

@@ -6,6 +6,7 @@
 
 namespace {
 
+// Sizes of accesses, as in Transfer
 constexpr std::uint32_t byte = 0, halfword = 1, word32 = 2, signExtends = 4;
 constexpr std::uint32_t lrInList = 1 << 14, pcInList = 1 << 15;
 
@@ -99,6 +100,7 @@ void T32Decoder::decodeLoadStoreMultiple()
     queueMultipleTransfer(baseField(19, 16), list, bit(21), false);
 }
 
+// LDRD, STRD, LDREX and STREX, and what decodeSynchronization does. SG and TT, which look like these, have been decoded before.
 void T32Decoder::decodeLoadStoreDualExclusive()
 {
     const bool isLoad = bit(20);

@@ -10,7 +10,8 @@ using namespace Icodec;
 namespace {
 
 constexpr unsigned zero = 31, sp = 32, pc = 33;
-constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, words = 512; // qualifiers; words: 32-bit operands
+// Qualifiers: the condition, whether flags are set, the width (only T32 has narrow instructions), and 32-bit operands
+constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, words = 512;
 constexpr std::uint32_t F16 = 17 << 16, F32 = 18 << 16, F64 = 19 << 16;
 constexpr unsigned half = 1 << 5, single = 2 << 5, doubled = 3 << 5, quad = 4 << 5; // sizes of vector registers
 
@@ -91,7 +92,7 @@ TEST(Decode64, FillsRecords)
         EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
 }
 
-// The first encoding of A64 has other words for the same instructions. The codec uses it for variant 17 of the architecture.
+// The first encoding of A64 has other words for the same instructions. The codec uses it for variant 17 of ArchitectureVariants.inc.
 TEST(Decode64, KnowsTheFirstEncoding)
 {
     const struct { std::uint32_t word; const char *record; } cases[] = {
@@ -141,9 +142,9 @@ TEST(Decode64, KnowsTheFirstEncoding)
         EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
 
     const struct { Category category; std::uint32_t registers, operands, word; } records[] = {
-        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xa000, 0x3d221b08}, // the register says the size
-        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xb000, 0x3d221b08}, // even with another one among the operands
-        {LoadStoreImm, registers(0, zero, 0, 1), 0xd000, 0x79ef1008},     // 31 and 32 both mean the stack pointer here
+        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xa000, 0x3d221b08}, // the size is that of the vector register
+        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xb000, 0x3d221b08}, // another size in the operands is ignored
+        {LoadStoreImm, registers(0, zero, 0, 1), 0xd000, 0x79ef1008},     // as a base, 31 means the stack pointer, like 32
     };
     for (const auto &[category, registers, operands, word] : records) {
         GenericInstruction record;

@@ -133,7 +133,8 @@ TEST(CustomDatapath, ChangesTheBytesOfVectorsThatABlockChooses)
     }
 }
 
-// The instruction is undefined. Before it says so, one model saves the floating-point registers of the program, as the value of LR shows.
+// The instruction is undefined, but on one model it has made the program a user of the floating-point unit by then. The exception therefore
+// saves floating-point registers, too, which bit 4 of LR shows by being 0.
 TEST(CustomDatapath, MayGetTheFloatingPointUnitReady)
 {
     SumPlugin plugin("sum", "here");

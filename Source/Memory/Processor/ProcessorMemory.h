@@ -44,7 +44,7 @@ public:
     void setLevel3(cache::Cache *cache);
 
     void connect(kq::ClockSignal &clock);
-    // Makes the stores that wait in write buffers. If caches are reset at the same time, they drop these stores, too.
+    // Passes the stores that wait in write buffers on to caches and memory. A cache that is reset after that loses them.
     void resetStores();
     // Drops these stores, as a checkpoint replaces the memory.
     void forgetStores();

@@ -1,4 +1,5 @@
-// Works out which bits of the translation registers software can write, and what they are after a reset.
+// Works out which bits of the translation registers (TCR, TTBR, PAR and the like) software can write, and what the registers hold after a
+// reset. Bits that software can't write keep that value, which isn't always 0.
 
 #include "Models/Configuration/TranslationRegisterMasks.h"
 
@@ -18,6 +19,7 @@ struct ControlMasks {
     std::uint64_t oneRange = 0x17'3F3F;         // TCR_EL2, TCR_EL3
     std::uint64_t stage2 = 0x7'3FFF;            // VTCR_EL2
 
+    // Adds a feature's bits to the three masks, in their order above.
     void add(bool present, std::uint64_t two, std::uint64_t one, std::uint64_t second)
     {
         if (!present)
@@ -140,6 +142,7 @@ void configureTranslationRegisters(const kq::ParameterMap &parameters, const Arc
     memory.amair.writable = parameters.getUint64("amair_reg_rw_mask");
     setGranuleResets(options, memory);
 
+    // What software can write is UNKNOWN after a reset, and the user may have asked for other values there than those above.
     for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl2, &memory.tcrEl3, &memory.vtcrEl2, &memory.ttbr0El1, &memory.ttbr1El1,
                                &memory.ttbr0El2, &memory.ttbr1El2, &memory.ttbr0El3, &memory.vttbrEl2, &memory.ttbr1Secure,
                                &memory.par, &memory.mair, &memory.amair})
