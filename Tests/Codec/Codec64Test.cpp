@@ -11,7 +11,7 @@ namespace {
 
 constexpr unsigned zero = 31, sp = 32, pc = 33;
 // Qualifiers: the condition, whether flags are set, the width (only T32 has narrow instructions), and 32-bit operands
-constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, words = 512;
+constexpr std::uint16_t always = 14, sets = 32, narrow = 128, words = 512;
 constexpr std::uint32_t F16 = 17 << 16, F32 = 18 << 16, F64 = 19 << 16;
 constexpr unsigned half = 1 << 5, single = 2 << 5, doubled = 3 << 5, quad = 4 << 5; // sizes of vector registers
 

@@ -23,7 +23,7 @@
 
 namespace {
 
-using Regime = vmsa::TranslationRegisters;
+using Registers = vmsa::TranslationRegisters;
 // Two cores in front of one memory.
 class ProcessorMemoryTest : public testing::Test {
 protected:
@@ -50,9 +50,9 @@ protected:
         word(0x1000) = 0x40000000 | 3 << 8 | 1 << 10 | 1;
         word(0x1008) = 0;
         memory.setTranslationContext(true, 1, false);
-        memory.writeRegister(0x1000, &Regime::ttbr0, 1);
-        memory.writeRegister(0xff, &Regime::mair, 1);
-        memory.writeRegister(0x2'00800000 | 25, &Regime::tcr, 1);
+        memory.writeRegister(0x1000, &Registers::ttbr0, 1);
+        memory.writeRegister(0xff, &Registers::mair, 1);
+        memory.writeRegister(0x2'00800000 | 25, &Registers::tcr, 1);
         memory.writeSctlr(1, 1);
     }
 
@@ -64,10 +64,10 @@ protected:
     kq::Component owner{"cluster", nullptr};
     qx::CommonRAM ram{"ram", nullptr, 0x100000};
     InnerShareableDomain domain{nullptr};
-    ProcessorMemory processor{owner, 2, domain};
     CoreFeatures features[2];
     CoreCacheConfiguration caches{features[0]};
     CoreMemoryConfiguration configuration;
+    ProcessorMemory processor{owner, 2, domain};
     VMSA *memories[2];
 };
 
