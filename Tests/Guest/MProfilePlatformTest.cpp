@@ -400,7 +400,7 @@ TEST(MProfilePlatform, ChecksReturnCodes)
 TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
 {
     enum Register : std::uint32_t { Control = 0x00, Address = 0x04, Data = 0x0C, SecondWord = 0x14 };
-    constexpr std::uint32_t dataMemory = 0x9000, wordsInARow = 0x12, debugHalting = space + 0xDF0;
+    constexpr std::uint32_t dataMemory = 0x9000, wordsInARow = 0x12, singleByte = 0, debugHalting = space + 0xDF0;
     host::Machine machine("QOR_Pravo-Plovo", {});
     qx::TestMaster debugger(machine.getModel().findPort("dap_s"));
     debugger.write32(Control, wordsInARow);
@@ -410,6 +410,11 @@ TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
     EXPECT_EQ(debugger.read32(Address), dataMemory + 8);
     debugger.write32(Address, dataMemory);
     EXPECT_EQ(debugger.read32(SecondWord), 0x22u);
+    debugger.write32(Control, singleByte);
+    debugger.write32(Address, dataMemory + 1);
+    debugger.write32(Data, 0x3300); // in the place that the byte has in its word
+    EXPECT_EQ(debugger.read32(Data), 0x3300u);
+    EXPECT_EQ(debugger.read32(SecondWord - 4), 0x3311u);
     debugger.write32(Address, debugHalting);
     debugger.write32(SecondWord - 4, 0xA05F0001);
     EXPECT_EQ(debugger.read32(SecondWord - 4) & 1, 1u);

@@ -55,16 +55,16 @@ qx::Tx_Result MemoryAccessPort::transfer(std::uint32_t &value)
 {
     constexpr std::uint32_t incremented = 0x3FF; // the address wraps within 1 KiB
     const std::uint32_t log2Size = control & sizeBits, size = 1u << log2Size, increment = (control & incrementBits) >> 4;
-    const std::uint32_t bytes = increment == Packed ? 4 : size, lane = increment == Packed ? 0 : address & 3 & ~(size - 1);
+    const std::uint32_t bytes = increment == Packed ? 4 : size, start = address & ~(size - 1), lane = increment == Packed ? 0 : start & 3;
     std::uint8_t data[4];
     std::memcpy(data, &value, sizeof data);
     for (std::uint32_t done = 0; done < bytes; done += size)
-        if (const qx::Tx_Result result = accessMemory<Access>(address + done, &data[lane + done], log2Size); result != qx::Tx_Result::Ok)
+        if (const qx::Tx_Result result = accessMemory<Access>(start + done, &data[lane + done], log2Size); result != qx::Tx_Result::Ok)
             return qx::Tx_Result::SlaveError;
     if constexpr (std::is_same_v<Access, qx::AccessRead>)
         std::memcpy(&value, data, sizeof value);
     if (increment != Off)
-        address = (address & ~incremented) | ((address + bytes) & incremented);
+        address = (start & ~incremented) | ((start + bytes) & incremented);
     return qx::Tx_Result::Ok;
 }
 
@@ -81,7 +81,7 @@ qx::Tx_Result MemoryAccessPort::read(qx::ReadTransaction transaction)
     else if (offset == Data)
         result = transfer<qx::AccessRead>(value);
     else if (offset >= FirstBanked && offset <= LastBanked)
-        result = accessMemory<qx::AccessRead>(address + offset - FirstBanked, &value, word);
+        result = accessMemory<qx::AccessRead>((address & ~3u) + offset - FirstBanked, &value, word);
     else if (offset == Base || offset == Identification)
         value = offset == Base ? romTable : identification;
     if (result != qx::Tx_Result::Ok)
@@ -101,11 +101,11 @@ qx::Tx_Result MemoryAccessPort::write(qx::WriteTransaction transaction)
             sizeWarning.fire(value);
         control = (value & (masterType | isPrivileged | incrementBits)) | isEnabled | ((value & sizeBits) > word ? word : value & sizeBits);
     } else if (offset == Address) {
-        address = value & ~3u;
+        address = value;
     } else if (offset == Data) {
         return transfer<qx::AccessWrite>(value);
     } else if (offset >= FirstBanked && offset <= LastBanked) {
-        return accessMemory<qx::AccessWrite>(address + offset - FirstBanked, &value, word) == qx::Tx_Result::Ok ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
+        return accessMemory<qx::AccessWrite>((address & ~3u) + offset - FirstBanked, &value, word) == qx::Tx_Result::Ok ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
     }
     return qx::Tx_Result::Ok;
 }
