@@ -156,6 +156,34 @@ TEST(MProfileRegisters, TraceToolsSeeChanges)
     EXPECT_EQ(states, std::vector<std::uint64_t>{11});
 }
 
+// The Secure state has the unit after a reset, and loses it to the Non-secure code that uses it next.
+TEST(MProfileRegisters, TraceToolsSeeWhoUsesFloatingPoint)
+{
+    constexpr std::uint32_t otherCode = 0x10000, access = space + 0xD88, toOther = 0x20000, contextControl = 0xEF34, isOfSecure = 4;
+    constexpr std::uint16_t load[] = {0xEE00, 0x0A10}; // vmov s0, r0
+    MProfileProgram program;
+    program.write(space + 0xDDC, otherCode);
+    program.write(space + 0xDE0, otherCode + 0xFE1);
+    program.write(space + 0xDD0, 1);
+    program.write(access, 0xF << 20);
+    program.write(access + toOther, 0xF << 20);
+    program.write(space + 0xD8C, 3 << 10);
+    program.code({load[0], load[1]});
+    program.mov(6, otherCode);
+    program.code({0x47B4}); // blxns r6
+    program.at(otherCode);
+    program.code({load[0], load[1], 0xE7FE});
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> owners;
+    const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32"), [&](const host::TraceEvent &event) {
+        if (event.number("REG") == contextControl)
+            owners.push_back(event.number("VALUE") & isOfSecure);
+    });
+    machine.run(1000);
+    EXPECT_EQ(owners, std::vector<std::uint64_t>{0});
+}
+
 TEST(MProfileRegisters, ADebuggerHoldsInterruptsBack)
 {
     constexpr std::uint32_t key = 0xA05Fu << 16, debugEnable = 1, maskInterrupts = 1 << 3, pendingSupervisorCall = 1 << 28;

@@ -211,15 +211,21 @@ std::uint32_t RegisterTraceM::valueOf(std::uint32_t id) const
     return value;
 }
 
+// CONTROL.FPCA and SFPA, and FPCCR.S
+std::uint32_t RegisterTraceM::currentFloatingPointUse() const
+{
+    return core.getFloatingPointUse() | std::uint32_t{core.floatingPointOwner()} << 2;
+}
+
 void RegisterTraceM::lookAtFloatingPointUse()
 {
-    if (core.getFloatingPointUse() != floatingPointUse)
+    if (currentFloatingPointUse() != floatingPointUse)
         lookForChanges();
 }
 
 void RegisterTraceM::lookForChanges()
 {
-    floatingPointUse = core.getFloatingPointUse();
+    floatingPointUse = currentFloatingPointUse();
     if (!core.traces->isActive(CoreTrace::SysregUpdate32))
         return;
     for (auto &[id, known] : watched) {

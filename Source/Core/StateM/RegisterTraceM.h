@@ -48,7 +48,7 @@ public:
 
     // Reports all registers whose values have changed since the last call.
     void lookForChanges();
-    // The same for the bits of CONTROL that show the use of floating point, which instructions can change.
+    // The same if a floating-point instruction has changed how CONTROL and FPCCR show the use of its unit.
     void lookAtFloatingPointUse();
     void rememberValues();
     // The stack pointer has been reported like the general registers: its new value isn't reported again.
@@ -59,6 +59,7 @@ private:
         std::uint32_t id, value;
     };
     std::uint32_t valueOf(std::uint32_t id) const;
+    std::uint32_t currentFloatingPointUse() const;
     // The register that a security state has at an offset; none if there is no register
     std::optional<std::uint32_t> registerAt(std::uint32_t offset, std::uint8_t security) const;
     void addName(std::uint32_t id, std::string name, bool isWatched);
@@ -68,5 +69,5 @@ private:
     std::uint8_t isWriteTraced = 0;
     std::map<std::uint32_t, std::string> names; // the sources refer to them
     std::vector<Known> watched;
-    std::uint32_t floatingPointUse = 0; // CONTROL's floating-point bits at the last call
+    std::uint32_t floatingPointUse = 0; // at the last call
 };
