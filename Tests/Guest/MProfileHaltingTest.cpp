@@ -413,6 +413,35 @@ TEST(MProfileHalting, StepsIntoAHandler)
     }
 }
 
+// Debuggers ask whether the core has executed anything since they last asked.
+TEST(MProfileHalting, TellsWhetherTheCoreHasGoneOn)
+{
+    constexpr std::uint32_t catchReset = 1;
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.code({0xE7FE});
+        DebuggedMachine debugged(program, model);
+        const auto hasGoneOn = [&] {
+            std::uint32_t value = 0;
+            debugged.registers().read(haltingControl, 4, value, SystemControlSpace::Source::OutsideDebugger, msecurity::Secure);
+            return value >> 24 & 1;
+        };
+        for (const std::uint32_t bits : {0u, step, 0u}) {
+            debugged.control(bits);
+            debugged.control(halt);
+            EXPECT_TRUE(hasGoneOn()) << model << " " << bits;
+            EXPECT_FALSE(hasGoneOn()) << model << " " << bits;
+        }
+        kq::Signal reset;
+        debugged.control(0);
+        debugged.write(monitorControl, catchReset);
+        debugged.connect(reset, "sysreset").drive(true);
+        reset.drive(false);
+        debugged.machine.run(1000);
+        EXPECT_FALSE(hasGoneOn()) << model << ": halted at the first instruction after a reset";
+    }
+}
+
 // A system reset leaves the debugger what it has set, also the first one after a power-on reset, and trace with it.
 TEST(MProfileHalting, KeepsTheDebuggersRegisters)
 {

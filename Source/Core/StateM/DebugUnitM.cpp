@@ -103,6 +103,8 @@ void DebugUnitM::reset(bool isPowerOn)
     control &= ~+HaltRequested;
     wasReset = true;
     hasExecuted = wentOn = false;
+    passedPc = ~std::uint64_t{0};
+    passedCount = core.instructionCount;
     setRestarted(true);
     transferred = bankSelection = 0;
     if (isPowerOn) {
@@ -423,6 +425,7 @@ void DebugUnitM::halt()
 {
     const CoreState::ExceptionTrace trace(core);
     halted = true;
+    hasExecuted |= core.instructionCount != passedCount;
     control |= HaltRequested;
     if (core.branches)
         core.branches->discard(BranchCacheM::RegisterWrite);
@@ -464,7 +467,6 @@ void DebugUnitM::updateStepping()
 
 void DebugUnitM::stepDone()
 {
-    hasExecuted = true;
     updateStepping();
     if (core.softwareStepActive)
         report(HaltRequest);
