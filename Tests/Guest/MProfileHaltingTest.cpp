@@ -301,9 +301,10 @@ TEST(MProfileHalting, OffersTheCatchesThatCanHalt)
     }
 }
 
-TEST(MProfileHalting, HoldsTheTimer)
+TEST(MProfileHalting, HoldsTheTimerAndTheCycleCount)
 {
     constexpr std::uint32_t controlAndStatus = 0xE010, reload = 0xE014, current = 0xE018, enableWithCoreClock = 7;
+    constexpr std::uint32_t traceEnable = 1 << 24, countControl = 0x1000, cycles = 0x1004;
     for (const char *const model : models) {
         MProfileProgram program;
         program.handler(15, 0x600, [&] {
@@ -312,14 +313,20 @@ TEST(MProfileHalting, HoldsTheTimer)
         });
         program.code({0xE7FE});
         DebuggedMachine debugged(program, model);
-        debugged.control(halt);
+        debugged.write(monitorControl, traceEnable);
+        debugged.write(countControl, 1);
+        debugged.write(haltingControl, key | enable | halt);
+        const std::uint32_t counted = debugged.read(cycles);
+        debugged.machine.run(1000);
         debugged.write(reload, 500);
         debugged.write(current, 0);
         debugged.write(controlAndStatus, enableWithCoreClock);
         debugged.machine.run(10000);
         EXPECT_EQ(debugged.read(current), 0u) << model;
+        EXPECT_EQ(debugged.read(cycles), counted) << model;
         debugged.write(haltingControl, key | enable);
         debugged.machine.run(400);
+        EXPECT_NE(debugged.read(cycles), counted) << model;
         EXPECT_EQ(debugged.counted(), 0u) << model;
         EXPECT_NE(debugged.read(current), 0u) << model;
         debugged.machine.run(400);

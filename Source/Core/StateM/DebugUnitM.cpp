@@ -432,6 +432,7 @@ void DebugUnitM::halt()
     core.enterDebugState();
     restrictions = {isOnlyOpenInPart(Secure), isOnlyOpenInPart(NonSecure)};
     seesSecure = isAllowed(Secure) || isRestricted(Secure);
+    core.counters->updateCounting();
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, true);
     ports.halted.drive(true);
     updateAdmission();
@@ -449,6 +450,7 @@ void DebugUnitM::leaveHalt()
     passedPc = core.getCurrentPC();
     passedCount = core.instructionCount;
     core.leaveDebugState();
+    core.counters->updateCounting();
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, false);
     ports.halted.drive(false);
     updateAdmission();

@@ -45,7 +45,7 @@ std::uint64_t WatchCountersM::now()
 
 void WatchCountersM::updateCounting()
 {
-    const bool counts = control & CountCycles && core.registers.debugControl & CoreStateM::TraceEnable && !(control & NotWhenSecure && core.isSecure());
+    const bool counts = control & CountCycles && core.registers.debugControl & CoreStateM::TraceEnable && !(control & NotWhenSecure && core.isSecure()) && !core.debug->isHalted();
     if (std::exchange(isCounting, counts) == counts)
         return;
     const auto time = static_cast<std::uint32_t>(now());

@@ -19,7 +19,7 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // The core's security state has changed, or who may observe it.
+    // The core's security state has changed, or who may observe it, or a debugger has halted it or has it go on.
     void updateCounting();
     // Reports the comparators whose value the cycle count has reached since the last call. To be called before a comparator changes, so that
     // its new value is only compared with cycles still to come.
