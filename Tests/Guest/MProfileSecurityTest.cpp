@@ -725,6 +725,47 @@ TEST(MProfileSecurity, TicksForTheOtherState)
     }
 }
 
+// Each state's timer interrupts in time, also while that of the other one waits longer, can't interrupt, or has been stopped.
+TEST(MProfileSecurity, TicksForBothStates)
+{
+    constexpr std::uint32_t tickControl = space + 0x10, tickReload = space + 0x14, tickCurrent = space + 0x18, toOther = 0x20000;
+    constexpr struct {
+        std::uint32_t basePriority, reload, control, nextReload, ticks;
+    } rows[] = {{0, 24999, 7, 24999, 4}, {0x40, 24999, 7, 24999, 0}, {0, 4999, 0, 4999, 0}, {0, 4999, 7, 0, 0}};
+    for (const auto &[basePriority, reload, control, nextReload, ticks] : rows) {
+        SecureProgram program;
+        program.handler(15, 0x600, [&] {
+            program.count(0x9000);
+            program.returnToCaller();
+        });
+        program.otherHandlerOf(15, [&] {
+            program.count(SecureProgram::otherData);
+            program.returnToCaller();
+        });
+        program.write(space + 0xD20, 0x80000000); // the Secure timer's priority
+        program.mov(0, basePriority);
+        program.msr(17, 0);
+        program.write(tickReload + toOther, 9999);
+        program.write(tickControl + toOther, 7);
+        program.write(tickReload, reload);
+        program.write(tickControl, 7);
+        program.write(tickControl, control);
+        program.write(tickReload, nextReload);
+        program.write(tickCurrent, 0);
+        program.code({0xE7FE}); // b to itself
+        host::Machine machine(models[0], {});
+        program.loadInto(machine);
+        machine.run(101000);
+        const auto counted = [&machine](std::uint32_t address) {
+            std::uint32_t value = 0;
+            machine.read(address, &value, sizeof value);
+            return value;
+        };
+        EXPECT_EQ(counted(SecureProgram::otherData), 10u) << basePriority << ' ' << control << ' ' << nextReload;
+        EXPECT_EQ(counted(0x9000), ticks) << basePriority << ' ' << control << ' ' << nextReload;
+    }
+}
+
 // Without a handler for it, a fault of the Non-secure state becomes a HardFault: a Secure one, unless that state has its own.
 TEST(MProfileSecurity, EscalatesFaults)
 {

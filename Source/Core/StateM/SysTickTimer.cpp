@@ -3,9 +3,12 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateM/CoreStateM.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr std::uint32_t countBits = 0xFFFFFF, noReference = 1u << 31;
+constexpr std::uint64_t never = ~std::uint64_t{0};
 
 }
 
@@ -16,8 +19,8 @@ SysTickTimer::SysTickTimer(CoreStateM &core, std::uint32_t exception, const std:
     , referenceCounter(instanceName + ".SysTickRefClock", context)
     , calibration(core.settings.tickCalibration[(exception & mexception::ofNonSecure) != 0])
 {
-    coreCounter.port.signalUpdate.addBehaviour<&SysTickTimer::update>(this);
-    referenceCounter.port.signalUpdate.addBehaviour<&SysTickTimer::update>(this);
+    coreCounter.port.signalUpdate.addBehaviour<&SysTickTimer::clockIsThere>(this);
+    referenceCounter.port.signalUpdate.addBehaviour<&SysTickTimer::clockIsThere>(this);
 }
 
 void SysTickTimer::connectClocks(kq::ClockSignal &coreClock, kq::ClockSignal &reference)
@@ -54,6 +57,7 @@ void SysTickTimer::stop()
 {
     held = readCurrent();
     running = false;
+    awaitNext();
 }
 
 void SysTickTimer::pause(bool on)
@@ -64,11 +68,20 @@ void SysTickTimer::pause(bool on)
     start();
 }
 
+// The turn's end has been used up, also if it was for a tick that no longer comes: the other timer may still wait for its own.
+void SysTickTimer::clockIsThere()
+{
+    update();
+    awaitNext();
+}
+
 void SysTickTimer::catchUp(bool canRaise)
 {
     if (!running)
         return;
     const std::uint64_t count = now(source());
+    if (count < zeroCount && !isAwaited())
+        return;
     if (count >= zeroCount) {
         control |= CountFlag;
         if (control & TickInterrupt && canRaise) {
@@ -78,18 +91,32 @@ void SysTickTimer::catchUp(bool canRaise)
             core.updatePendingException();
         }
         period = std::uint64_t{reload} + 1;
+        zeroCount += ((count - zeroCount) / period + 1) * period;
         if (!reload) {
             running = false;
             held = 0;
-            return;
         }
-        zeroCount += ((count - zeroCount) / period + 1) * period;
     }
-    // The exception has to come in time. While it is pending already, another one changes nothing.
-    if (!(control & TickInterrupt) || core.exceptions.isPending(exception))
-        return;
-    source().requestSignalUpdate(zeroCount);
-    core.scheduler->endTurnWhenHostHasWaited(source().timeUntil(zeroCount), Turn::ByTimer);
+    awaitNext();
+}
+
+// The exceptions have to come in time: the core's turn ends at the next one of both timers.
+void SysTickTimer::awaitNext()
+{
+    if (isAwaited())
+        source().requestSignalUpdate(zeroCount);
+    core.scheduler->endTurnWhenHostHasWaited(std::min(timeToException(), other ? other->timeToException() : never), Turn::ByTimer);
+}
+
+// While the exception is pending already, another one changes nothing.
+bool SysTickTimer::isAwaited() const
+{
+    return running && control & TickInterrupt && !core.exceptions.isPending(exception);
+}
+
+std::uint64_t SysTickTimer::timeToException()
+{
+    return isAwaited() ? source().timeUntil(zeroCount) : never;
 }
 
 // --- Registers

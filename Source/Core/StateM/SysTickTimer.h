@@ -36,12 +36,18 @@ public:
 
     void serialize(cp::SerializationInterface &serializer);
 
+    SysTickTimer *other = nullptr; // that of the other security state, if each has its own
+
 private:
     enum Control : std::uint32_t { Enable = 1, TickInterrupt = 2, CoreClock = 4, CountFlag = 1 << 16 };
 
     CounterComponent &source() { return control & CoreClock ? coreCounter : referenceCounter; }
     std::uint64_t now(CounterComponent &counter);
+    void clockIsThere(); // at a count that awaitNext() has asked for
     void catchUp(bool canRaise);
+    void awaitNext();
+    bool isAwaited() const; // whether the timer will raise its exception
+    std::uint64_t timeToException();
     void start();
     void stop();
 

@@ -60,6 +60,10 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, PMSA &protection, SysTi
     , softwareLocks(core.settings.softwareLocks)
     , hasErrorBarrier(core.settings.hasErrorBarrier)
 {
+    if (timer && nonSecureTimer) {
+        timer->other = nonSecureTimer;
+        nonSecureTimer->other = timer;
+    }
     core.exceptions.onCleared = [this](std::uint32_t exception) {
         if (exception == SysTick && timers[Secure])
             timers[Secure]->exceptionCleared();
