@@ -61,6 +61,7 @@ void A64Decoder::decodeAddSubtractWithCarry()
         emitSized<&Op::adcShiftedRegister, &Op::adcShiftedRegister64>(bit(29), rd(), rn(), rm(), shiftLsl, 0u);
 }
 
+// RMIF
 void A64Decoder::decodeRotateRightIntoFlags()
 {
     if (!is64Bit() || bits(30, 29) != 1 || bits(14, 11) != 0 || bit(4))
@@ -69,6 +70,7 @@ void A64Decoder::decodeRotateRightIntoFlags()
     emit<&Op::rotateMaskInsertFlags>(bits(20, 15), rn(), bits(3, 0));
 }
 
+// SETF8 and SETF16
 void A64Decoder::decodeSetFlags()
 {
     if (bits(31, 29) != 1 || bits(20, 15) != 0 || bits(13, 10) != 2 || bits(4, 0) != 0xD)
@@ -131,6 +133,7 @@ void A64Decoder::decodeDataProcessingOneSource()
     emitSized<&Op::reverse32, &Op::reverse64>(rd(), rn(), masks[opcode]);
 }
 
+// PACIA, AUTIA, XPACI and their like. PACGA is one of the instructions with two sources.
 void A64Decoder::decodePointerAuthentication()
 {
     const std::uint32_t opcode = bits(15, 10);

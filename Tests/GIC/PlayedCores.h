@@ -17,14 +17,14 @@
 #include <utility>
 #include <vector>
 
-// Tests of the GICv3 interrupt controller by itself: the cores and devices around it are played by the tests.
+// Tests of the GICv3 interrupt controller (the architecture's IRI) by itself: the tests play the cores and devices around it.
 namespace gicTest {
 
 using namespace GICv3;
 
 constexpr std::uint64_t distributor = 0x10000, firstCore = 0x100000, secondCore = 0x120000, farCore = 0x200000, privateFrame = 0x10000;
-// Offsets of registers. "type" and "waker" are in the frame of a core, "routers" in the distributor's. The others are in both; those of a
-// core's own interrupts are in its privateFrame.
+// Offsets of registers. "type" and "waker" are in a core's frame, "routers" in the distributor's, "control" in both. The others are in the
+// distributor's frame for shared interrupts, and in a core's privateFrame for its own.
 constexpr std::uint64_t control = 0, type = 8, waker = 0x14, groups = 0x80, enables = 0x100, pending = 0x200, priorities = 0x400, routers = 0x6000;
 constexpr std::uint32_t anyCore = 1u << 31;
 
@@ -129,8 +129,8 @@ inline std::unique_ptr<kq::Component> make(const char *model, const kq::Paramete
     return std::unique_ptr<kq::Component>(component);
 }
 
-// A controller with three cores. All interrupts are enabled. They are in Non-secure group 1, except for the first 32 shared ones, which are
-// in group 0. "routing" are the bits of GICD_CTLR that have interrupts routed by affinity.
+// A controller with three cores, the last in another cluster. All shared interrupts are enabled: the first 32 in group 0, the others in
+// Non-secure group 1. The cores' own aren't. "routing" are the bits of GICD_CTLR that have interrupts routed by affinity.
 struct GICv3IRITest : testing::Test {
     explicit GICv3IRITest(const kq::ParameterMap &more = {}, std::uint32_t routing = 0x30)
     {
@@ -166,7 +166,7 @@ struct GICv3IRITest : testing::Test {
     void write(std::uint64_t address, std::uint32_t value, bool nonSecure = false, int log2Size = 2, std::uint32_t requester = 0)
     {
         qx::MemoryAttributes attributes = this->attributes(nonSecure);
-        attributes.masterId = requester;
+        attributes.masterId = requester; // the number of the core or device that writes
         EXPECT_EQ(generator.write(attributes, address, {&value, log2Size}), qx::Tx_Result::Ok);
     }
     template <class Value>
@@ -195,7 +195,7 @@ struct GuestsTest : GICv3IRITest {
     static constexpr std::uint64_t valid = 1ull << 63, propertyBase = 0x20070;
     static constexpr std::uint64_t pendingBase = 0x20078; // GICR_VPENDBASER, which names the guest that runs on the core
     static constexpr std::uint32_t message = 8200, doorbell = 8300, event = 5, guest = 3;
-    static constexpr std::uint8_t isOn = 0xA1;
+    static constexpr std::uint8_t isOn = 0xA1; // properties of a message: enabled, with priority 0xA0
 
     explicit GuestsTest(const kq::ParameterMap &more = {})
         : GICv3IRITest(withGuests(more))
@@ -256,7 +256,7 @@ struct GuestsTest : GICv3IRITest {
     std::vector<std::uint8_t> memory = std::vector<std::uint8_t>(1 << 20);
     qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
     qx::Device device;
-    std::uint64_t end = 0;
+    std::uint64_t end = 0; // of the commands in the queue (GITS_CWRITER)
     std::map<std::uint64_t, std::uint64_t> partitions; // for each table, the memory partition (MPAM) that its last read was made for
 };
 

@@ -6,8 +6,9 @@
 
 #include <cstring>
 
-// Access to the vector registers as S, D and Q registers, and their traces. In AArch64, a write to an S or D register clears the rest of
-// the low 128 bits of the vector register. In AArch32, other S and D registers are there, which keep their values.
+// Access to the vector registers as S, D and Q registers, and their traces. In the wide layout, that of AArch64, each vector register has
+// one S and one D register, and a write to it clears the rest of the 128 bits. In AArch32, the rest of a vector register holds other S and
+// D registers, which keep their values.
 
 bool CoreState::isWideLayout(RegisterLayout layout) const
 {
@@ -50,6 +51,7 @@ void CoreState::writeDRegister(unsigned number, std::uint64_t value, RegisterLay
         std::memcpy(packedDRegister(number), &value, sizeof value);
 }
 
+// Places are those of vectorPlace(): they count words of 32 bits, so that they can stand for registers of any size.
 void CoreState::writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace)
 {
     if (!isAArch64State()) {
@@ -97,6 +99,7 @@ void CoreState::rememberVectorRegisters(unsigned first, unsigned count)
     }
 }
 
+// For AArch32: writes in AArch64 are reported as those of Q registers. The remembered values are reported as the old ones.
 void CoreState::reportDoubleWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
 {
     std::uint64_t bits = 0;

@@ -21,7 +21,7 @@ enum Tag : std::uint32_t {
     TagPartialUnit = 0x3c,
 };
 
-// The attributes that a node keeps, by their DWARF numbers.
+// The attributes that a node keeps, by their DWARF numbers. For each, keptOf() in DWARFInfoDB.cpp has the kind of its value.
 enum Attribute : std::uint32_t {
     AtLocation = 0x02,
     AtName = 0x03,
@@ -61,7 +61,7 @@ enum Attribute : std::uint32_t {
     AtVtableElemLocation = 0x4d,
     AtRanges = 0x55,
     AtLinkageName = 0x6e,
-    AtMIPSLinkageName = 0x2007,
+    AtMIPSLinkageName = 0x2007, // kept as AtLinkageName
 };
 
 struct AddressRange {
@@ -76,7 +76,7 @@ struct LocationEntry {
 using LocationList = std::vector<LocationEntry>;
 
 // An entry of the debug information: a unit, a function, a variable, a type. Attributes that a concrete instance of a function lacks are
-// taken from its abstract origin.
+// taken from its abstract origin, except by Has(). Those of a declaration (AtSpecification) aren't taken over.
 class DWARFInfoTreeNode {
 public:
     DWARFInfoTreeNode(DWARFInfoDB &db, std::uint32_t tag, std::uint32_t offset)
@@ -96,7 +96,7 @@ public:
 
     bool Has(Attribute attribute) const { return find(attribute); }
     std::uint64_t GetNumber(Attribute attribute, std::uint64_t otherwise = 0) const;
-    const char *GetText(Attribute attribute) const; // empty when there is none
+    const char *GetText(Attribute attribute) const; // "" when there is none
     DWARFInfoTreeNode *GetNode(Attribute attribute) const;
     const LocationList &GetLocationList(Attribute attribute) const;
 
@@ -110,7 +110,7 @@ public:
     std::uint32_t GetByteSize();
     const LocationList &GetLocation() const { return GetLocationList(AtLocation); }
 
-    // --- To build nodes from debug information other than DWARF. The caller owns texts and expressions.
+    // --- To build nodes from debug information other than DWARF, such as COFF symbols. The caller owns texts and expressions.
     DWARFInfoTreeNode &AddChild(std::uint32_t childTag);
     void AddRange(const AddressRange &range) { ranges.push_back(range); }
     void SetNumber(Attribute attribute, std::uint64_t value) { attributes.emplace_back(attribute, value); }

@@ -31,7 +31,7 @@ A DataPagesOwner<A>::rangeEndForAddress(A address)
     return static_cast<A>(policy->accessWrapsAroundMemory(width));
 }
 
-// A setting of the model has each access translate its page again, and keeps all of them from host memory.
+// With a setting of the model, each access translates its page again, and none goes directly to host memory.
 template <class A>
 bool DataPagesOwner<A>::mustRebuildPage()
 {
@@ -81,7 +81,8 @@ static bool isPermitted(const qx::MemoryMapping &mapping, std::uint32_t access)
     return ofTables ? ofTables->isPermitted(access) : !ofRegions || ofRegions->isPermitted(access);
 }
 
-// Tells debuggers and trace tools of accesses that cross pages.
+// Tells debuggers and trace tools of accesses that cross pages. Trace tools also learn whether the access fails in one page or both,
+// and whether only one of them is Normal memory.
 template <class A>
 void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size, std::uint32_t access)
 {

@@ -9,8 +9,8 @@
 class CoreMemory;
 class UnpredictablePolicy;
 
-// Translates the pages of one kind of data access. Each kind has page tables of its own: a page that normal loads can
-// read may be closed to unprivileged ones.
+// Translates the pages of one address space for one kind of data access: normal, exclusive or unprivileged. Each kind has page tables of
+// its own: a page that normal loads can read may be closed to unprivileged ones.
 template <class A>
 class DataPagesOwner final : public qx::MappedPagesOwner<A> {
 public:
@@ -18,7 +18,7 @@ public:
     struct Known {
         DirectPages *pages = nullptr;
         DirectPageTable *table = nullptr;
-        ProcessPageTable *ofProcess = nullptr; // instead of these, for unprivileged accesses
+        ProcessPageTable *ofProcess = nullptr; // instead of these, for unprivileged accesses: those of a kernel to its process
     };
 
     DataPagesOwner(CoreMemory &memorySystem, UnpredictablePolicy *const &policy, const DataRequest &kind, Known reads = {}, Known writes = {})

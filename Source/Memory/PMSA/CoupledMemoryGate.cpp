@@ -57,13 +57,15 @@ void CoupledMemoryGate::publishTraceSources(kq::ComponentTrace &registry)
 
 // --- Accesses
 
-// The intermediary's argument is where the memory begins for the master; its lowest bit is the path.
+// Accesses arrive here with their offset in the memory. The intermediary's argument is where the memory begins for the master; its lowest
+// bit is the path.
 void CoupledMemoryGate::interpose(qx::RemapRequest &request, Path path)
 {
     request.intermediary = this;
     request.intermediaryArgument = (qx::AddressRange::page(request.address).lo - request.targetPage) | path;
 }
 
+// A refused fetch of the core always fails. For its data accesses, software chooses whether they fail or are ignored.
 CoupledMemoryGate::Verdict CoupledMemoryGate::judge(std::uint64_t offset, const MemoryAttributes &attributes) const
 {
     if (!hasBlocks() || attributes.attributes & MemoryAttributes::Debug)

@@ -35,7 +35,7 @@ public:
     qx::Tx_Result interceptRead(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
 
-    // Begins to count accesses. False if they were counted already.
+    // Begins to count accesses, for performance counters. False if they were counted already.
     bool countAccesses()
     {
         if (std::exchange(isCounted, true))
@@ -45,13 +45,13 @@ public:
     }
     std::uint64_t getAccessCount() const { return accessCount; }
 
-    // Whether the last access that was refused failed, and wasn't just ignored.
+    // For the cause of a fault: whether the last access that was refused here failed, and wasn't just ignored.
     bool hasRefused() const { return refused; }
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
     void publishTraceSources(kq::ComponentTrace &registry);
-    std::function<void()> onChange; // isNeeded() may have changed
+    std::function<void()> onChange; // isNeeded() or the owner of a block may have changed: pages must be mapped again
 
     // --- Registers
     std::uint32_t readConfiguration() const;
@@ -61,7 +61,7 @@ public:
     void writeOwners(std::uint32_t word, std::uint32_t value);
 
 private:
-    enum Control : std::uint32_t { FailsAccesses = 1, controlBits = 3 };
+    enum Control : std::uint32_t { FailsAccesses = 1, controlBits = 3 }; // the other bit has no effect
     enum class Verdict { Passes, IsIgnored, Fails };
 
     bool isTraced() { return isCounted || accesses.isActive() || ignoredAccesses.isActive(); }

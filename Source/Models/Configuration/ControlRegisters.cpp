@@ -17,8 +17,8 @@ namespace {
 
 using Resets = ControlRegisterResets;
 
-// The bit that chooses the width of the next lower exception level, such as HCR_EL2.RW. It is always 1 if neither EL1 nor a higher level
-// can use AArch32.
+// The bit that chooses between AArch32 and AArch64 for the next lower exception level, such as HCR_EL2.RW. It is always 1 (AArch64) if
+// only EL0 can use AArch32, or no level.
 void setWidthControl(RegisterReset &reg, std::uint64_t control, bool choosable)
 {
     reg.writable = choosable ? reg.writable | control : reg.writable & ~control;
@@ -32,6 +32,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
 {
     Resets &registers = features.controlRegisters;
     const CoreRecords core{features, memory, caches};
+    // Control bits that come with a feature of the architecture are in its row in ArchitectureFeatures.inc. The rest of this function is for
+    // bits that depend on something else, too.
     for (const ArchitectureFeature &feature : getArchitectureFeatures())
         if (feature.isPresent(core))
             for (const auto &[reg, writable, exists] : feature.control)
@@ -46,7 +48,7 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     // Writable bits of HPFAR: the address's page number, from bit 4, and whether the address is Non-secure
     registers.hpfar.writable = bits(std::max(caches.physicalAddressBits, 40u) - 9, 4) | (features.hasSecureEL2 ? bit(63) : 0);
 
-    if (features.hasEL3) // HVC is enabled by SCR_EL3 then, and HCR has no bit for it
+    if (features.hasEL3) // with EL3, SCR_EL3 enables HVC, and HCR has no bit for it (HCD)
         registers.hcr.writable &= ~bit(29);
     setWidthControl(registers.hcr, bit(31), features.max32BitEL >= 1);
     setWidthControl(registers.scr, bit(10), features.max32BitEL >= 1);
@@ -62,8 +64,9 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.sctlrEL1.writable |= bit(5) | bits(8, 7);
         registers.sctlrEL1.value = (registers.sctlrEL1.value & ~std::uint64_t{0x180}) | bit(5);
     }
-    // A hypervisor saves and restores registers of its AArch32 guests by their AArch64 names: bits that only AArch32 gives a
-    // meaning are V, UWXN, TRE, AFE and TE of SCTLR, and the lower ones of the vector base. Such a guest finds them clear.
+    // A hypervisor saves and restores registers of its AArch32 guests by their AArch64 names: bits that only AArch32 gives a meaning are V,
+    // UWXN, TRE, AFE and TE of SCTLR, and the lower ones of the vector base. UWXN, TRE and AFE have the places of bits that are 1 by default;
+    // where such guests are possible, the default is 0.
     if (features.max32BitEL >= 1) {
         registers.sctlrEL1.value &= ~(bit(20) | bits(29, 28));
         registers.sctlrEL1.writable |= bit(13) | bit(20) | bits(30, 28);
@@ -104,7 +107,7 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.scr.writable |= bit(6);
     if (features.max32BitEL >= 2)
         registers.vbarEL2.writable |= bits(10, 5);
-    if (!features.hasFloatingPoint()) // floating-point instructions always trap
+    if (!features.hasFloatingPoint()) // without floating point, its instructions always trap
         for (const auto &[reg, traps] : {std::pair{&registers.cptrEL2, bit(10) | (features.max32BitEL >= 2 ? bit(11) | bit(15) : 0)}, {&registers.cptrEL3, bit(10)}}) {
             reg->value |= traps;
             reg->writable &= ~traps;
@@ -129,7 +132,7 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     Resets &registers = features.controlRegisters;
     if (features.max32BitEL >= 2) // TE, SED and ITD are only AArch32's
         unknownBits.mark(registers.sctlrEL2, registers.hsctlr.writable & (bit(30) | bits(8, 7)));
-    // The vectors of AArch32 are the lower half of those of AArch64, also where no level can use them.
+    // VBAR and MVBAR are the lower halves of VBAR_EL1 and VBAR_EL3. They get the same values, also where no level can use AArch32.
     if (features.max32BitEL >= 3)
         unknownBits.mark(registers.vbarEL3, features.startsWithResetVectors ? bits(31, 0) : registers.mvbar.writable);
     for (const auto &[ofAArch32, whole] : {std::pair{&registers.vbar, &registers.vbarEL1}, {&registers.mvbar, &registers.vbarEL3}}) {

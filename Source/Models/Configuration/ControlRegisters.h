@@ -9,9 +9,9 @@ namespace kq {
 class ParameterMap;
 }
 
-// Adds to a core's control registers what its features bring: bits that software can write, and bits
-// that are fixed because there is no choice. The records are finished by then.
+// Adds to a core's control registers what its features bring: bits that software can write, and bits that are fixed because there is
+// no choice. To be called when the core's features, memory and caches have been configured.
 void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches, CoreFeatures &features);
 
-// Gives the bits that are UNKNOWN after a reset a value.
+// Marks the bits that are UNKNOWN after a reset. Users can choose their values: see UnknownBits.
 void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features);

@@ -15,7 +15,7 @@ void allowAArch32(CoreFeatures &features)
     features.max32BitEL = 3;
 }
 
-// A core that is in the given AArch32 mode. EL3 uses AArch64, and there is no hypervisor.
+// A core that is in the given AArch32 mode. EL3 uses AArch64, and EL2 isn't used.
 struct AArch32Core : CoreAR {
     explicit AArch32Core(std::uint32_t mode)
         : CoreAR(allowAArch32)
@@ -27,6 +27,7 @@ struct AArch32Core : CoreAR {
 
 }
 
+// The signal CONFIG64 chooses whether a core starts in AArch32 or AArch64.
 TEST(AArch32State, ResetsToSupervisorModeWhenAsked)
 {
     CoreAR core(allowAArch32);
@@ -40,6 +41,7 @@ TEST(AArch32State, ResetsToSupervisorModeWhenAsked)
     EXPECT_TRUE(only64.state.setResetRegisterWidth(false));
 }
 
+// Secure software grants them by the NSACR. The CPACR's fields for others read as zero.
 TEST(AArch32State, NonSecureCodeSeesOnlyTheCoprocessorsGrantedToIt)
 {
     CoreAR core(allowAArch32);
@@ -123,6 +125,7 @@ TEST(AArch32State, ExceptionsReachTheirVector)
     }
 }
 
+// An AArch64 kernel has vectors for exceptions from AArch32, at offset 0x600.
 TEST(AArch32State, ApplicationsUseTheVectorsForAArch32)
 {
     CoreAR core([](CoreFeatures &features) { features.max32BitEL = 0; });
