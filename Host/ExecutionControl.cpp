@@ -95,7 +95,7 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
     isRunning = false;
     hasEnded = true;
     guard.unlock();
-    execution.callbackModeChangeStop(); // some debuggers wait for this
+    execution.callbackModeChangeStop(); // some debuggers wait for this notification
     return end;
 }
 

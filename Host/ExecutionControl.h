@@ -83,8 +83,8 @@ private:
     std::thread::id thread;
     bool isRunWanted = false; // run() waits for control, and gets it before further jobs
     bool isHeld = false;      // a debugger has stopped the simulation
-    bool isAwaited = false;   // a debugger waits to be notified that the simulation stops: it has let it run or stopped it since the last time
-    bool isRunning = false;
+    bool isAwaited = false;   // a debugger has let the simulation run, or stopped it, and is still to be notified that it has stopped
+    bool isRunning = false;   // what debuggers are told: false between runs, and while one of them holds the simulation
     bool hasEnded = false;    // the last run has ended: a debugger that lets the simulation run is notified at once that it stops
     bool isShutDown = false;
     std::vector<Job *> jobs;

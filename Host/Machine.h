@@ -60,7 +60,7 @@ public:
     // Runs until the guest exits, or the cores have executed this many instructions together.
     Result run(std::optional<std::uint64_t> limit = {});
 
-    // Resets all components, which treat all levels alike. The program remains in memory, with all changes that were made there.
+    // Resets all components. The level, which debuggers give, has no effect. The program remains in memory, with all changes made there.
     void reset(int level = 0);
 
     // Ends a run() on another thread, also while a debugger holds it.
@@ -85,7 +85,7 @@ public:
     void setSliceLength(std::uint64_t instructions);
 
 private:
-    // The memory where an address of the guest lies.
+    // The memory where an address of the guest lies: the RAM, or one within the model, such as a core's coupled memory.
     struct Place {
         qx::BusSlaveControl *memory;
         std::uint64_t address, size; // the address within that memory, and how many bytes follow there
@@ -123,7 +123,7 @@ private:
     std::vector<std::unique_ptr<TraceListener>> listeners;
 
     InstructionAllowance allowance;
-    std::unique_ptr<kq::v1_scheduler::SchedulerTimer> longerTurns; // ends the short turns after the start
+    std::unique_ptr<kq::v1_scheduler::SchedulerTimer> longerTurns; // ends the short turns that let each core start early
     std::int32_t exitCode = 0;
     // The first exception that the guest can't handle.
     struct Unhandled {
@@ -134,7 +134,7 @@ private:
         std::uint32_t level; // that took it
         std::uint64_t syndrome;
     };
-    bool isRefused = false; // by a fatal message of the model
+    bool isRefused = false; // the model has sent a fatal message, when it was made or later: it can't run
     bool isInCheckpoint = false; // saving and restoring fire trace events, whose listeners can't begin another checkpoint
     bool isRestoredInPart = false;
     std::optional<Unhandled> unhandled;

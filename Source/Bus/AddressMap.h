@@ -45,7 +45,7 @@ private:
     static void endPages(Entry *entries);
 
     static Places none;
-    Places *recent = &none; // the table "none" until there is a group. Translated code expects this member first.
+    Places *recent = &none; // "none", which stays empty, until there is a group. Translated code expects this member first.
     std::unique_ptr<Places> ownPlaces;
     std::unordered_map<std::uint64_t, std::unique_ptr<Entry[]>> groups;
     std::deque<std::uint64_t> order; // numbers of the groups, the oldest first

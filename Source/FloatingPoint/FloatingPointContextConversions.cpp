@@ -5,6 +5,7 @@
 
 namespace {
 
+// Converts the bits of a number from one format to another. The exceptions are returned, not raised.
 template <class To, class From>
 Rounded<To> convertPattern(const FloatingPointContext &context, typename From::Value a, Rounding rounding, TinyResult tinyResult)
 {
@@ -28,9 +29,10 @@ Rounded<To> convertPattern(const FloatingPointContext &context, typename From::V
     Real x = unpack<From>(a);
     x.exponent += To::bias - From::bias;
     Rounded<To> result = round<To>(x, rounding, tinyResult, context);
-    // When rounding to odd, round() returns infinity on overflow, as arithmetic on BFloat16 does. Conversions return a finite number.
+    // Rounding to odd has two users, which differ on overflow: arithmetic on BFloat16 gives infinity, as round() does, but conversions
+    // (FCVTXN) give the largest finite number.
     if (hasInfinity<To> && rounding == Rounding::ToOdd && To::isInfinity(result.value))
-        --result.value; // the largest finite number
+        --result.value;
     return result;
 }
 
@@ -46,7 +48,8 @@ typename To::Value convert(FloatingPointContext &context, typename From::Value a
     return result.value;
 }
 
-// AHP selects the alternative format of half precision, which has no infinities and NaNs. With ieeeHalf, AHP has no effect.
+// AHP selects the alternative format of half precision, which has no infinities and NaNs. It has no effect with ieeeHalf, for
+// instructions that widen half precision to calculate with it.
 template <class From>
 std::uint16_t convertToHalf(FloatingPointContext &context, typename From::Value a, Rounding rounding, bool ieeeHalf)
 {

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint32_t notAligned = 1;
+constexpr std::uint32_t notAligned = 1; // in bytes: every address will do
 
 using Structures = std::optional<StructureTransfer>;
 
@@ -29,7 +29,7 @@ Structures decodeWhole(std::uint32_t type, std::uint32_t size, std::uint32_t ali
     case 0b0001: transfer.members = 4, transfer.spacing = 2; break;
     default: return {};
     }
-    // The alignment can't be larger than the transfer.
+    // The size of the transfer must be a multiple of the alignment, and structures have no members of 64 bits.
     const std::uint32_t registers = transfer.members * transfer.repetitions;
     const std::uint32_t highest = registers == 4 ? 3 : registers == 2 ? 2 : 1;
     if (align > highest || (transfer.members > 1 && size == 3))
@@ -70,6 +70,7 @@ Structures decodeOne(std::uint32_t members, std::uint32_t size, std::uint32_t in
     return transfer;
 }
 
+// With "second", a single member fills two registers, and several members lie in every other register.
 Structures decodeToAll(std::uint32_t members, std::uint32_t size, bool second, bool aligned)
 {
     StructureTransfer transfer{.kind = StructureTransfer::EveryElement, .size = size, .members = members, .alignment = notAligned};
@@ -77,7 +78,7 @@ Structures decodeToAll(std::uint32_t members, std::uint32_t size, bool second, b
         transfer.repetitions = 1 + second;
     else
         transfer.spacing = 1 + second;
-    if (members == 4 && size == 3 && aligned) { // words, aligned as a whole
+    if (members == 4 && size == 3 && aligned) { // also words, but all four are aligned together
         transfer.size = 2;
         transfer.alignment = 16;
         return transfer;

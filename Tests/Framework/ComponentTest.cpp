@@ -9,6 +9,7 @@
 
 namespace {
 
+// Notes its name in the log when the host initialises it, through the control port.
 struct Unit : kq::Component {
     Unit(const std::string &name, std::string &log) : Component(name, nullptr), log(log)
     {

@@ -105,6 +105,8 @@ TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
     check(ofProcess.places);
 }
 
+// Translated code also loads from a page that it has found for a store. So a page only has a place for stores while it can be
+// read, whether or not a load has accessed it yet.
 TEST(DirectPages, AreWrittenByTheirPlaceOnlyWhileTheyCanBeRead)
 {
     static constexpr std::uint64_t distance = 0x7000'0000;

@@ -76,7 +76,7 @@ bool CoreStateRuvel::runUntilStop()
     if (debugBackend && debugBackend->serveDebugger())
         return false;
     if (getRunState() != CoreRunState::Running)
-        runAsyncCallbacks(); // may have a warm reset that software has requested, and waits for
+        runAsyncCallbacks(); // one of them can be a warm reset that software has requested and awaits in standby
 
     switch (getRunState()) {
     case CoreRunState::StandbyWfi:
@@ -88,8 +88,8 @@ bool CoreStateRuvel::runUntilStop()
         setRunState(CoreRunState::Running);
         return true;
     case CoreRunState::StandbyWfe:
-        // watchReservation: another core's store that ends the exclusive reservation also wakes the core. In a transaction the core doesn't
-        // wait: at the end of its turn, the transaction fails.
+        // Another core's store that ends the exclusive reservation also wakes the core. Where watchReservation() can't notice it, the core
+        // only waits until its next turn. The same holds in a transaction, which fails when the turn ends.
         if (!eventRegister && !debuggerStep && !transactionDepth && memory->watchReservation()) {
             idle();
             return false;
@@ -166,13 +166,13 @@ bool CoreStateRuvel::takeFirstEvent()
     return true;
 }
 
-// --- Waiting
+// --- Waiting: executeWFI() and executeWFE() return 0 if the core has to wait, 1 if the instruction is complete, and 2 if it is trapped.
 
 std::uint32_t CoreStateRuvel::levelOfWaitTrap(bool isWfe) const
 {
-    if (exceptionLevel == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // nTWE and nTWI
+    if (exceptionLevel == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // SCTLR.nTWE and nTWI
         return 1;
-    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13)) // TWE and TWI, as in SCR
+    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13)) // HCR.TWE and TWI; those of SCR follow
         return 2;
     const bool atEL3 = exceptionLevel == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
     return hasBit(scr, isWfe ? 13 : 12) && !atEL3 ? 3 : 0;

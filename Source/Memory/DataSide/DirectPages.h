@@ -47,7 +47,7 @@ struct DirectPageTable {
         }
     };
     Windows windows; // kept while another table is the current one
-    // The tables of loads and of stores know each other: a page for stores is only noted if it can be read, too.
+    // The tables of loads and of stores know each other: a page only has a place for stores while loads can use it, too.
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
     std::span<const qx::DirectBlocks> updates; // in the table of stores: the places for exclusive and atomic accesses

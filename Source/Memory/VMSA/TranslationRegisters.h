@@ -25,7 +25,7 @@ enum class TopByte : std::uint8_t { Keep, Clear, Set };
 // How addresses of one table are walked, as the control registers say it.
 struct WalkRangeParameters {
     bool disabled = true;
-    int outsideLevel = 0; // the level that faults report for addresses without a table
+    int outsideLevel = 0; // the level that a fault reports when no table translates the address
     std::uint64_t tableBase = 0;
     unsigned inputSize = 0; // address bits that are translated
     int startLevel = 0;
@@ -80,8 +80,8 @@ private:
     std::vector<Warning> warnings;
 };
 
-// The translation registers of one exception level (EL1&0, EL2 or EL3) and what follows from them. A change takes effect when derive()
-// runs.
+// The translation registers of one exception level (EL1&0, EL2 or EL3) and what follows from them. Changes of TCR, a TTBR, CONTEXTIDR,
+// is64Bit and hasHighRange take effect when derive() runs.
 class TranslationRegisters {
 public:
     TranslationRegisters(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches);
@@ -107,12 +107,12 @@ public:
     // EL1&0, and EL2 while it hosts an operating system, have an upper and a lower table and an unprivileged level.
     bool hasHighRange = true;
     bool stage1Disable = false; // a hypervisor's control switches stage 1 off
-    bool protectionDisable = false; // the same for a protection unit
+    bool protectionDisable = false; // the same for a protection unit: HCR.DC only does so in AArch64
     bool isDefaultCacheable = false; // memory outside a protection unit's regions, or all while it is off, is Normal
-    bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
-    bool secureEl2Enabled = false; // stage1Disable and hypervisorTables count in Secure state too
-    bool secureNoExecFromNs = false;
-    bool runsForeignCode = false; // executes memory even if less trusted software could write it: a test bench permits that
+    bool hypervisorTables = false; // descriptors have the format of EL2, as a guest hypervisor runs at EL1 (HCR_EL2.NV1)
+    bool secureEl2Enabled = false; // stage1Disable and hypervisorTables also count for Secure accesses, which use the same registers
+    bool secureNoExecFromNs = false; // Secure state can't execute Non-secure memory (SCR_EL3.SIF)
+    bool runsForeignCode = false; // a test bench permits execution of memory that belongs to a less trusted security state
     bool isBeforeVersion7 = false;
     const ProtectionMap *protection = nullptr; // in place of tables
     UnpredictablePolicy *policy = nullptr;
@@ -128,7 +128,7 @@ public:
     bool cacheEnable = false;
     bool icacheEnable = false;
     bool writeImpliesXn = false;
-    bool epan = false;
+    bool epan = false; // PAN also protects pages that EL0 can only execute
 
     // AArch32 tables of 32-bit descriptors
     bool usesShortDescriptors() const { return shortDescriptors; }
