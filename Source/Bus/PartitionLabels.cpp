@@ -42,7 +42,8 @@ public:
         isRight = false;
     }
 
-    // The bits that one side of an assignment names. A number counts as a source of 64 bits until the width of the target is known.
+    // The bits that one side of an assignment names. A number on the right side counts as 64 bits wide: the caller
+    // then gives it the width of the left side.
     std::optional<Bits> resolve(const BitFieldRef &field, bool isLeft)
     {
         const auto target = std::ranges::find(targets, field.name.text, &Symbol::name);

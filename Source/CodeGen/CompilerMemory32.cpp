@@ -53,7 +53,8 @@ std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::ui
 
 } // namespace
 
-// Branches to the PC that was just loaded into r12. isFunctionReturn: traces show it as a return from a function, such as POP {PC}.
+// Branches to the guest address that was just loaded into the host's r12. isFunctionReturn: traces show it as a return from a function,
+// such as POP {PC}.
 void Compiler::branchToLoaded(bool isFunctionReturn)
 {
     if (isFunctionReturn)
@@ -115,7 +116,8 @@ void Compiler::checkSwapAllowed()
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
-// --- A list of registers
+// --- A list of registers (LDM and STM). "lowest" is the distance from the base register's value to the lowest address of the access,
+// "writeback" what is added to the base register; 0: it stays as it is.
 
 // Writes a check before a transfer of User mode's registers, or an exception return. In User and System mode it is UNPREDICTABLE: depending
 // on the core it is executed, UNDEFINED or skipped.
@@ -131,8 +133,8 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
-// Writes code that moves the registers directly to or from memory; a loaded PC comes to r12. Returns false, and writes nothing, if that
-// isn't possible.
+// Writes code that moves the registers directly to or from memory; a loaded PC comes to the host's r12. Returns false, and writes nothing,
+// if that isn't possible.
 bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
@@ -157,7 +159,7 @@ bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std
                 state.emitLoadRegister32(to, value, reg.id);
             if (isStore)
                 to.mov(word, value);
-            else if (!isPc) // the PC comes last, and stays in rcx
+            else if (!isPc) // the PC comes last, and stays in rcx until the access is complete
                 store(reg, value);
         }
     };
@@ -262,7 +264,7 @@ void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, st
     abortAt(abort);
 }
 
-// --- Branches through a table of distances, in halfwords, from the PC
+// --- Branches through a table (TBB and TBH). Its entries, bytes or halfwords, are distances from the PC, counted in halfwords.
 
 void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
 {

@@ -56,10 +56,10 @@ private:
     void buildAArch64CoreGroup();
     void addBankedStatusRegisters();
     void buildMProfileGroup();
-    void buildMProfileDovoGroup();
+    void buildMProfileDovoGroup(); // floating-point and vector registers
     void addFpscr(std::uint32_t id);
     void buildPrivateBusGroups();
-    void buildInterruptPageGroups();
+    void buildInterruptPageGroups(); // the GIC's CPU interface, as memory-mapped registers
     void buildPeripheralGroups();
     void buildMProfileVectors();
     void buildMProfileInternals();
@@ -71,7 +71,7 @@ private:
     void buildAArch32Vectors();
     void buildAArch32Groups();
     void buildAArch32CoreGroup();
-    void buildAArch32DovoGroup();
+    void buildAArch32DovoGroup(); // floating-point and vector registers
     void buildAArch32SystemRegisters();
     template <class Value>
     void buildCoprocessorGroups();

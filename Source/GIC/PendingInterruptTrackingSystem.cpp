@@ -85,13 +85,14 @@ void PendingInterruptTrackingSystem::activated(std::uint32_t id)
 
 void PendingInterruptTrackingSystem::released(std::uint32_t id)
 {
-    // Until this is done, the interrupt isn't offered again: the CPU interface would give it back again and again.
+    // The interrupt isn't offered again while this function runs: the CPU interface can answer an offer at once, and would give it back
+    // again and again.
     const std::uint32_t outer = std::exchange(releasing, id);
     answered(id);
     returnIfAsked(id);
     update();
     releasing = outer;
-    // The core gave the best one back for a later offer, which has lost its rank on the way.
+    // The CPU interface gave this interrupt back because a later offer was better. If that isn't true any more, the later one is withdrawn.
     if (const QueuedInterrupt *const best = findBest(); best && best->interrupt.id == id && lastSet.interrupt.id != none && lastSet.interrupt.id != id)
         withdraw();
 }

@@ -34,7 +34,7 @@ public:
         ~Owner() = default;
     };
 
-    // offersOneAtATime: the CPU interface has to give an interrupt back before it is offered another one.
+    // offersOneAtATime: the CPU interface has to give an interrupt back before it is offered another one (parameter "single-set-support").
     PendingInterruptTrackingSystem(Owner &owner, bool offersOneAtATime, const UnitMonitor &monitor)
         : owner(owner)
         , offersOneAtATime(offersOneAtATime)
@@ -59,7 +59,7 @@ public:
     // --- Answers of the CPU interface
     void activated(std::uint32_t id);
     void released(std::uint32_t id);
-    void cleared();
+    void cleared(); // answers sendClear
     // The CPU interface has given back all interrupts and goes to sleep.
     void quiesced();
     // The core has switched these groups off: interrupts that other cores could take go back to the distributor.

@@ -11,7 +11,8 @@ namespace {
 
 constexpr std::uint16_t magic = 0x0019;
 constexpr std::uint32_t fileHeaderBytes = 20, optionalHeaderBytes = 28, sectionHeaderBytes = 40;
-// Flags of sections that aren't loaded, and of those without contents in the file.
+// Flags of sections that aren't loaded, and of those that don't count in the size that the file must have. A section with only flag 1 is
+// loaded, but doesn't count.
 constexpr std::uint32_t notLoaded = 0xe12, notStored = 0xe13;
 
 struct Header {
@@ -90,7 +91,7 @@ void ObjectLoaderFormatSpecificLoaderCOFFType::load(FileInterface &file, ObjectL
         }
         if (section.flags & notLoaded)
             continue;
-        // The size that the file must have was computed without some of the sections. None of those can be larger than the file either.
+        // A section that didn't count in the expected size can have any size: it must not make the loader allocate more than the file has.
         if (section.size > fileSize)
             throw wrongSize;
         if (file.seek(section.position, SEEK_SET) != 0)

@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+// The products' own parameters. The models themselves are listed in getInterruptControllers().
 namespace products {
 namespace {
 
@@ -48,7 +49,7 @@ constexpr ParameterRow unlisted[] = {
     flag("cpu_active_supported", false, "Inputs say which cores are active."),
 };
 
-// If it isn't set, the size depends on the version.
+// Accepted without its default: if the platform doesn't set it, the size depends on the controller's version.
 constexpr ParameterRow translationServiceSize[] = {
     number("its-address-map-size", 0x20000, 0x20000, -1, "Bytes from one translation service's registers to the next one's."),
 };

@@ -18,7 +18,7 @@ public:
         std::span<const ParameterRow> ownParameters = {};
         // Translates the product's parameters to those of the general model
         kq::ParameterMap (*translate)(const kq::ParameterMap &parameters, const std::string &name) = nullptr;
-        bool hasClusterPorts = false; // if the model's name asks for them
+        bool hasClusterPorts = false; // the name can end with "_ClusterPorts": cores are then connected cluster by cluster
     };
     explicit TargetInfoGICv3IRI(const Facts &facts)
         : facts(facts)
@@ -38,7 +38,7 @@ private:
 
 std::span<const TargetInfoGICv3IRI> getInterruptControllers();
 
-// All parameters of a controller, and those of a translation service, for units that platforms can also use without a controller.
+// All parameters of a controller, and those of a translation service (ITS), for models of single units, such as an ITS alone.
 std::span<const ParameterRow> getControllerParameters();
 std::span<const ParameterRow> getTranslationServiceParameters();
 kq::ParameterMap withControllerDefaults(const kq::ParameterMap &given);

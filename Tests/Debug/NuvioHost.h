@@ -35,7 +35,7 @@ public:
         return channels.size() - 1;
     }
     void unregisterChannel(std::uint64_t channel) override { channels[channel] = nullptr; }
-    std::int32_t processAsyncMessages(bool) override { return nuvio::r0master::E_internal_error; } // messages are delivered at once, so that none waits
+    std::int32_t processAsyncMessages(bool) override { return nuvio::r0master::E_internal_error; } // nothing comes later: calls without an answer fail
     NuvioInterface *getRemoteInterface() override { return this; }
 
 private:
@@ -54,7 +54,7 @@ private:
             return channel ? channel->nuvioHandleMessage(message) : 0; // null when that instance has left
         }
         if (isResponse)
-            return channels.back()->nuvioHandleMessage(message); // an instance that is about to register has no number yet
+            return channels.back()->nuvioHandleMessage(message); // to the newest instance, which has no number until it is registered
         serve(message);
         return 0;
     }

@@ -236,8 +236,8 @@ TEST_P(TLBConsistency, MaintenanceMakesChangesVisible)
 
 INSTANTIATE_TEST_SUITE_P(Random, TLBConsistency, testing::Range(0u, 20u));
 
-// With this environment variable, the simulator compares the TLBs of all cores. It must report that a page has moved without TLB
-// maintenance.
+// With KORVEX_NAUGHTY_TLB, the simulator compares each new TLB entry with those that other cores have for the same address. It must report
+// that a page has moved without TLB maintenance.
 TEST(TLBCrossCheck, ReportsMaintenanceThatAGuestForgot)
 {
     constexpr Word table = 0x1000, address = 0x1234, block = 0x701, gigabyte = 1u << 30;

@@ -20,7 +20,7 @@ struct ReservedMemoryTypes {
 // How one core behaves where the architecture leaves that open. For choices that come from a parameter, the parameter's description says
 // what the values mean.
 struct ArchitectureChoices {
-    // --- From the core's own records ---
+    // --- Memory and virtualisation: from the core's configuration and from parameters ---
     bool unalignedDeviceFaults = true;
     bool unalignedStronglyOrderedFaults = true;
     bool abortExecutionFromDevice = false;
@@ -33,10 +33,10 @@ struct ArchitectureChoices {
     std::uint32_t storeWritebackOverlap = 0;        // 0 no constraint, 1 UNDEFINED, 2 no operation
     std::uint32_t storeExclusiveBaseOverlap = 0;    // as above
 
-    // --- What products choose ---
+    // --- What the code for single products sets ---
     std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
     bool hasArchitectureChoices = true;
-    bool isArchitectureModel = false;               // has further choices of its own, where products differ
+    bool isArchitectureModel = false;               // the model of the architecture, not of a product: more decoding choices apply
     std::shared_ptr<const WordFilter> wordFilter{};
     bool refusesUnalignedBranches = false;          // for targets that are loaded from memory
     std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // the addresses at which atomic instructions need alignment
