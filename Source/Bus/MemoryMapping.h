@@ -44,7 +44,7 @@ constexpr std::uint32_t nonFaulting = 0x40; // a failed check reports nothing
 constexpr std::uint32_t needsNormalMemory = 0x200;
 constexpr std::uint32_t storesTags = 0x2000; // the access writes allocation tags, not data
 constexpr std::uint32_t ignoresTags = 0x4000; // no tag check: relative to the stack pointer or the program counter, with a constant offset
-constexpr std::uint32_t unaligned = 0x400; // not aligned: checkPolicyFault is asked first
+constexpr std::uint32_t unaligned = 0x400; // not aligned: checkAccess asks checkPolicyFault, too
 constexpr std::uint32_t ordered = 0x10000; // load-acquire or store-release
 constexpr std::uint32_t atomic = 0x20000; // a part of an atomic operation
 constexpr std::uint32_t updates = 0x40000; // one of the two accesses of an AtomicUpdate
@@ -62,14 +62,14 @@ public:
     class Observer {
     public:
         virtual ~Observer() = default;
-        // The mapping is about to go; it isn't used after this returns.
+        // The mapping has ended. The observer must forget it, as it may be deleted after this returns.
         virtual void mappingInvalidated(MemoryMapping *mapping) = 0;
     };
 
     MemoryMapping() = default;
     MemoryMapping(const MemoryMapping &) = delete;
     MemoryMapping &operator=(const MemoryMapping &) = delete;
-    // Tells the observers, the last added first.
+    // Ends the mapping, unless end() has been called.
     virtual ~MemoryMapping();
 
     // Returns the observer's place, with which it can be removed without a search.
@@ -77,8 +77,8 @@ public:
     void removeObserver(Observer *observer) { observers.remove(observer); }
     void removeObserver(Observer *observer, std::uint32_t place) { observers.remove(observer, place); }
 
-    // Ends the mapping for everybody who uses it: the observers are told. One that isn't valid may be forgotten
-    // without this call.
+    // Says that the caller needs the mapping no more. The memory system, which owns it, then ends it for everybody, except for some that it
+    // keeps for debuggers. One that isn't valid may be forgotten without this call.
     virtual void release() = 0;
 
     // Tells the observers that the mapping has ended. An access in progress may go on with it until it is deleted.

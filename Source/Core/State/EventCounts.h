@@ -93,8 +93,8 @@ constexpr bool contains(EventSet set, CountedEvent event) { return set >> static
 constexpr unsigned sizeOf(EventSet set) { return std::popcount(static_cast<std::uint64_t>(set)) + std::popcount(static_cast<std::uint64_t>(set >> 64)); }
 
 // How often events have happened on a core. Performance monitors compute differences between two readings. Translated code increments the
-// words itself, but only for events that a monitor has used since the last reset; at the first use of an event, all code is translated
-// again.
+// words itself, but only for events that a monitor has used at least once, even before a reset. At the first use of an event, all code is
+// translated again.
 struct EventCounts {
     std::array<std::uint64_t, static_cast<std::size_t>(CountedEvent::Count)> words{};
     EventSet asked = 0;
