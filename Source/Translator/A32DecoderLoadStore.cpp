@@ -4,6 +4,7 @@
 
 namespace {
 
+// Sizes of accesses, as log2 of the bytes. Loads that extend the sign add signExtends.
 constexpr std::uint32_t byte = 0, halfword = 1, word32 = 2, signExtends = 4;
 
 }

@@ -13,6 +13,7 @@
 
 namespace {
 
+// The columns of ProductRegisters.inc, which explains them
 struct Register {
     const char *model, *name;
     SysRegEncoding encoding;
@@ -37,7 +38,7 @@ constexpr std::uint64_t results = 0x800000, code = 0x100000, spaceOfLevel = 0x10
 constexpr std::uint64_t done = 0;
 constexpr std::uint64_t exception(unsigned reason, unsigned level) { return 1 + reason + 0x100 * level; }
 constexpr unsigned undefined = 0, trapped = 0x18;
-constexpr int neverOpens = 31;
+constexpr int neverOpens = 31; // the gate of registers that lower levels can't be allowed to write
 
 struct Visit {
     std::uint64_t value, outcome;
@@ -152,6 +153,7 @@ TEST(ProductRegisterAccess, IsWhatFirmwareExpects)
     }
 }
 
+// On this product, ACTLR_EL2 alone lets EL1 write the core's own registers. For those of the shared unit, ACTLR_EL3 has to permit it, too.
 TEST(ProductRegisterAccess, ToTheUnitThatCoresShareNeedsThePermissionOfEL3Too)
 {
     const struct {

@@ -50,7 +50,7 @@ TEST_P(ExtensionTransfers, ReachMemory)
     EXPECT_EQ(d(17), 0x0808080808080808u);
     run({0xEDC10906}); // vstr.16 s1, [r1, #12]
     EXPECT_EQ(memory.read<std::uint16_t>(base + 0x84), 0u);
-    // A load that fails changes nothing.
+    // A load that fails changes nothing. Here, the memory ends before the last of the three registers.
     state.r[1] = base + 0xF0;
     const U64 before = d(2);
     run({0xECB12B06}); // vldmia r1!, {d2-d4}

@@ -16,6 +16,7 @@ constexpr SysRegEncoding
     sctlrEL2{3, 4, 1, 0, 0}, sctlrEL12{3, 5, 1, 0, 0}, cptrEL2{3, 4, 1, 1, 2}, ttbr0EL2{3, 4, 2, 0, 0}, tcrEL2{3, 4, 2, 0, 2},
     mairEL2{3, 4, 10, 2, 0}, elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, atS1e1r{1, 0, 7, 8, 0}, parEL1{3, 0, 7, 4, 0};
 constexpr std::uint64_t e2h = 1ull << 34, tge = 1 << 27, el2 = 0x3C9, codeEL2 = codeEL1;
+// Version 8.1 has the Virtualization Host Extensions, which such a kernel needs.
 const host::Settings withHosts{{"has_qor_v8-1", "1"}};
 
 struct HostProgram : GuestProgram {
@@ -35,6 +36,7 @@ struct HostProgram : GuestProgram {
 
 }
 
+// At EL2, SCTLR_EL1 means SCTLR_EL2. The new name SCTLR_EL12 means the register of EL1.
 TEST(HostKernel, NamesOfEL1ReachTheRegistersOfEL2AndNewNamesTheirOwn)
 {
     HostProgram program;
@@ -169,8 +171,8 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.subtract(5, 5, Interrupts);
     program.subtract(5, 5, Sum);
     program.add(5, 5, Traps);
-    program.extract(6, Interrupts, 5, 4); // there must have been at least 32 interrupts
-    program.branchIfZero(6, program.here()); // or the program never ends
+    program.extract(6, Interrupts, 5, 4); // zero if there were fewer than 32 interrupts
+    program.branchIfZero(6, program.here()); // then the test fails, as the program never ends
     program.exit(5);
 
     program.at(codeEL0);

@@ -27,7 +27,7 @@ void TimingModels::Slot<Model>::factoryAvailable(kq::CorePlugin<Model> *newPlugi
     model = plugin->create(owner);
     if (model && !(owner.*accept)(*model))
         release();
-    owner.scheduler.instructionCostsChanged();
+    owner.scheduler.instructionCostsChanged(); // translated code contains the old costs, so all code is translated again
 }
 
 template <class Model>
@@ -51,10 +51,11 @@ TimingModels::TimingModels(CoreState &state, CoreScheduler &scheduler, kq::Simul
 
 TimingModels::~TimingModels()
 {
-    listeners.clear(); // they call the models
+    listeners.clear(); // before the models, which the listeners call
 }
 
-// With a pipeline model, instructions take the minimum. The model spends further cycles itself when they are executed.
+// With a pipeline model, each instruction costs the same: the least that the model says one can take. The model spends further cycles itself
+// when the instruction is executed.
 double TimingModels::getCycles(std::uint32_t instructionSet, std::uint64_t opcode) const
 {
     return cycles.model ? cycles.model->getCycles(instructionSet, opcode) : pipeline.model->getMinimumCycles();

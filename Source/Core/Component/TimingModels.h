@@ -10,8 +10,8 @@
 class CoreScheduler;
 class CoreState;
 
-// The timing models that plug-ins provide for one core: of its instructions, its branches and its caches. They listen to trace sources as
-// trace tools do, so that they cost nothing where there are none.
+// The timing models that plug-ins provide for one core: of its instructions, its branches and its prefetchers. Models listen to the core's
+// trace sources, as trace tools do, so that a core without models loses no time.
 class TimingModels final : private kq::TimedCore {
 public:
     // warn shows the user a message.

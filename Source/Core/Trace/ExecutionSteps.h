@@ -37,18 +37,18 @@ private:
         std::uint32_t part;  // which 64 bits of a wide register
         std::uint32_t width; // of the whole register
         std::uint64_t value;
-        std::uint64_t preserved = 0; // the bits that weren't written
+        std::uint64_t preserved = 0; // a mask of the bits that weren't written
     };
     // The part of a memory access within 16 aligned bytes
     struct AccessPiece {
-        bool isLoad, isUnknown;
+        bool isLoad, isUnknown; // unknown: the data is what an atomic operation has stored, which steps don't tell
         std::uint64_t address, physicalAddress;
         std::uint32_t attributes;
         std::uint8_t isNonSecure;
         std::vector<std::uint8_t> data;
     };
     struct Step {
-        bool hasInstruction = false, hasException = false, isRaised = false;
+        bool hasInstruction = false, hasException = false, isRaised = false; // raised: the instruction causes an exception, which belongs to its step
         bool isFetched = false, failsCondition = false, failsExclusive = false, isPreload = false, branches = false;
         std::uint32_t instructionSet = 0, mode = 0, opcode = 0, size = 4, exceptionType = 0, targetSet = 0;
         std::int32_t vector = 0;
@@ -72,7 +72,7 @@ private:
     void on(const char *source, std::initializer_list<const char *> fields, Handler handler);
     // The source's name for a value of one of its fields.
     std::string nameOf(const char *source, const char *field, std::uint64_t value) const;
-    // The number that steps use for a value, which other sources have under a name.
+    // Steps have their own numbers for modes, instruction sets and so on. This is the one for a value that other sources call by this name.
     struct Number {
         const char *name;
         std::uint32_t value;
@@ -82,9 +82,9 @@ private:
 
     // --- The step
     bool isOpen() const { return step.hasInstruction || step.hasException; }
-    // Ends the trace because events came in an impossible order. At the beginning they are ignored, as the trace may begin within a step.
+    // Ends the trace because events came in an impossible order. Until a whole step has been seen, only the step is dropped, as it may be half of one.
     void refuse(const char *reason);
-    void finish();
+    void finish(); // reports the step, at the end of its instruction or of the exception that this has caused
     void report();
     void takeException(const kq::TraceEvent &event, std::uint32_t targetSet);
     void addRegister(std::string name, std::uint64_t value, std::uint32_t width, std::uint32_t part = 0, std::uint64_t written = ~std::uint64_t{0});

@@ -35,6 +35,7 @@ Stage2Translator::Stage2Translator(const CoreMemoryConfiguration &configuration,
 {
 }
 
+// Trace tools see the TLB and the walk cache as units below the core, if the core's registry can have such units.
 void Stage2Translator::publishTraceSources(kq::ComponentTrace &registry, const CoreFeatures &features)
 {
     if (kq::ComponentTrace *const ofTlb = registry.addComponent("S2TLB", "TLB")) {
@@ -93,7 +94,7 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
     if (area.isBackground && context.policy)
         context.policy->warnings.note(UnpredictableWarning::BackgroundPermissions, false, permissions);
     const MemoryAttributes attributes = area.isBackground ? MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable) : area.attributes;
-    constexpr std::uint32_t codes[] = {0, 3, 2}; // of shareability
+    constexpr std::uint32_t codes[] = {0, 3, 2}; // how entries of tables encode MemoryAttributes::shareability
     entry->asid = isOfInstructions(request) ? TLBEntry::fetchAsid : 0;
     entry->vmid = context.getVmid();
     entry->ipaNonSecure = !isSecure;

@@ -105,6 +105,7 @@ constexpr Row rows[] = {
     {"ID_AA64MMFR1_EL1", "AARCH64 Memory Features 1", {3, 0, 0, 7, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr1>, nullptr, mmfr1Fields},
     {"ID_AA64MMFR2_EL1", "AARCH64 Memory Features 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
 
+    // Each security state of AArch32 has its own CSSELR. AArch64 uses the Non-secure one, which has index 1.
     {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&VMSA::readCcsidr, nullptr, 1u>, nullptr, ccsidrFields},
     {"CCSIDR2_EL1", "Cache Size ID Register 2", {3, 1, 0, 0, 2}, {idTrap, el1Read, tid2, tid4}, cacheSets, has<&CoreFeatures::hasSecondCacheSize>, ccsidr2Fields},
     {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4, fineReadTrap<10>}, identification<&Id::clidr>, nullptr, clidrFields},
