@@ -144,7 +144,7 @@ std::uint64_t ErrorRecords::readStates() const
     return states;
 }
 
-// Only writes of the whole word clear anything. Both bits of a corrected error (CE) have to be cleared together.
+// Only writes of all 32 lower bits clear anything. Both bits of a corrected error (CE) have to be cleared together.
 void ErrorRecords::writeStatus(std::uint64_t value, const qx::RegisterAccess &access)
 {
     constexpr std::uint64_t word = 0xFFFFFFFF, writable = 0xFFF8FFFF;

@@ -19,7 +19,7 @@ class ParameterMap;
 
 namespace GICv3 {
 
-// Errors of software, by their number in a record (IERR).
+// Errors of software, by their number in a record (IERR). Messages are those of devices (LPIs).
 enum class SoftwareError : std::uint8_t {
     AccessWhilePoweredDown = 1,
     PowerDownWhileAwake = 2,
@@ -62,8 +62,8 @@ public:
     void report(SoftwareError error, std::optional<std::uint64_t> information);
     // An access to a register that doesn't exist or doesn't allow it
     void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite);
-    // A command of a translation service has failed. Its number holds the command and the cause. hasOwnCode: the command is unreadable or
-    // unknown, or names a core that is missing or has messages off. Such errors have a code of their own.
+    // Enters a failed command of any translation service in the first service's record. "error" holds the command's number and the cause.
+    // hasOwnCode: the command is unreadable or unknown, or names a core that is missing or has messages off. IERR is 1 then, otherwise 0.
     void reportCommand(bool hasOwnCode, std::uint32_t error);
     // Whether Non-secure software may access the records (GICD_SAC).
     void setOpen(bool toNonSecure) { isOpenToNonSecure = toNonSecure; }
@@ -79,7 +79,7 @@ private:
     void enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information, std::optional<std::uint64_t> address = {});
 
     const std::uint64_t features; // of all records
-    const unsigned shownCount;    // the number of records that software reads
+    const unsigned shownCount;    // the number of records in ERRDEVID, which can be lower than the real one
     std::uint64_t control = 0;
     std::vector<ras::Record> records;
     const bool startsOpen;

@@ -73,7 +73,7 @@ private:
 
     Record parseSRecRecord(unsigned addressBytes)
     {
-        const bool isSymbol = line[1] == '4'; // its contents are a name in plain text and a comma
+        const bool isSymbol = line[1] == '4'; // its contents are a name in plain text and a comma, before the checksum
         std::size_t position = 2;
         std::uint8_t sum = 0;
         const auto next = [&] {
@@ -195,6 +195,7 @@ private:
                                 : 0);
     }
 
+    // S5 and S7 to S9 records have no data. Warns if there is some.
     void warnOfData(const Record &record) const
     {
         if (!record.data.empty())
@@ -208,7 +209,7 @@ private:
     ObjectLoaderRawInterface &sink;
     std::string line, sectionName = "default";
     bool confirmed = false;
-    std::uint32_t dataRecords = 0; // data records since the last S5 record, which tells how many they should be
+    std::uint32_t dataRecords = 0; // data records since the last S5 record. The next one tells how many they should be.
 };
 
 void ObjectLoaderFormatSpecificLoaderSRecType::load(FileInterface &file, ObjectLoaderRawInterface &sink, bool)

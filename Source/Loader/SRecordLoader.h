@@ -14,7 +14,7 @@ public:
 private:
     class Load;
 
-    // Appends the first number to the base that gives a new name.
+    // Appends the lowest number that gives a name which this loader hasn't made before. Names that files give to sections can repeat.
     std::string makeUniqueSectionName(const std::string &base);
 
     // Which records start a new section.

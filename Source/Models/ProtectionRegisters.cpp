@@ -95,7 +95,7 @@ public:
                                          std::make_shared<Register64>(accessList(units, identification), Functions<std::uint64_t>{[u = &unit] { return u->getRegionCount(); }, {}}));
         add64("PRENR", 6, 1, 1, {[u = &unit] { return u->readEnables(); }, [u = &unit](std::uint64_t value) { u->writeEnables(value); }});
         add64("PRSELR", 6, 2, 1, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint64_t value) { u->writeSelection(value); }});
-        // PRBAR and PRLAR access the selected region; those with a number access the regions beside it, in groups of 16.
+        // PRBAR and PRLAR access the selected region. With a number, they access the region of that number among the same aligned 16.
         for (unsigned number = 0; number < 16; ++number) {
             const auto regionOf = [u = &unit, number] { return number ? (u->readSelection() & 0xF0) | number : u->readSelection(); };
             const std::string text = number ? std::to_string(number) : "";
@@ -117,6 +117,7 @@ public:
             add32("PRENR", {6, opc1, 1, 1},
                   {[u = &unit] { return static_cast<std::uint32_t>(u->readEnables()); }, [u = &unit](std::uint32_t value) { u->writeEnables(value); }});
         addRegion32("", 3, 0, opc1, [u = &unit] { return u->readSelection(); });
+        // Regions from 16 on have the next opc1.
         for (unsigned number = 0; number < unit.getRegionCount(); ++number)
             addRegion32(std::to_string(number), 8 + number / 2 % 8, number % 2 * 4, opc1 + number / 16, [number] { return number; });
     }
@@ -219,7 +220,7 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
         if (units.features.max32BitEL >= static_cast<int>(level))
             definition.define32();
     }
-    constexpr SysRegEncoding secondTables{3, 0, 2, 0, 1}; // TTBR1_EL1
+    constexpr SysRegEncoding secondTables{3, 0, 2, 0, 1}; // TTBR1_EL1, which no software can access if EL1 can't use tables
     if (canTranslate)
         separateRegimes(units);
     else if (RuvelSystemRegister *const reg = units.registers.findRuvelRegister(secondTables.key()))

@@ -24,9 +24,9 @@ constexpr struct {
 } ownInterrupts[] = {
     {"commirq", 6}, {"pmuirq", 7}, {"ctidbgirq", 8}, {"vcpumntirq", 9}, {"CNTHPIRQ", 10}, {"CNTVIRQ", 11}, {"CNTPNSIRQ", 14},
 };
-// Private interrupts that the platform drives, in the order of the port's inputs
+// Private interrupts that the platform drives, in the order of the inputs of the port "extppi_in"
 constexpr std::uint32_t externalInterrupts[] = {0, 1, 2, 3, 4, 5, 12, 13, 15};
-constexpr std::uint32_t privateInterrupts = 16, sharedInterrupts = 988;
+constexpr std::uint32_t privateInterrupts = 16, sharedInterrupts = 988; // inputs; "num_spi" says how many shared interrupts there are
 
 // Parameters that place the controller's registers. The controller itself doesn't know them.
 constexpr std::string_view placement[] = {"reg-offset", "periph-size", "redistributor-offset", "redistributor-size"};

@@ -18,7 +18,7 @@ public:
     // Publishes the controller's ports at the cluster, and connects it to the cores.
     explicit RealTimeInterrupts(Cluster &cluster);
 
-    // Whether the cores can reach the controller's registers. Where some cores work in lock step, the first has to be one of them.
+    // Whether the cores can reach the controller's registers. None can if some cores work in lock step, but the first doesn't.
     static bool hasReachableRegisters(const kq::ParameterMap &parameters, std::uint32_t cores);
     kq::Port &registers() { return controller.findPort("qxbus_s"); }
 

@@ -75,7 +75,7 @@ private:
 
     struct Interrupt {
         bool line = false;         // the input's level
-        bool noticedLevel = false; // the level that counts: mostly follows the line, but not during a reset or while it is active
+        bool noticedLevel = false; // the level that makes it pending: mostly the line's, but unchanged in reset, and begin() can end it
         bool latched = false;
         bool isEdge = false;
         bool enabled = false;
@@ -86,7 +86,7 @@ private:
         std::uint8_t sources = 0; // cores that have sent it
 
         bool isPending() const { return latched || sources || (noticedLevel && !isEdge); }
-        void begin(bool endsLevel)
+        void begin(bool endsLevel) // GICStyle::acknowledgeEndsLevel
         {
             active = true;
             noticedLevel &= latched || !endsLevel;
@@ -148,13 +148,13 @@ private:
     std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << priorityShift()); }
     unsigned smallestBinaryPoint() const { return priorityShift() - 1; }
     std::uint32_t allLevels() const { return ~std::uint32_t{0} >> (32 - (1u << style.priorityBits)); }
-    unsigned nonSecureLevels() const { return 1u << (style.priorityBits - 1); } // also the first of these levels, which are the lower half
+    unsigned nonSecureLevels() const { return 1u << (style.priorityBits - 1); } // the less important half; also the number of its first level
 
     // --- Which interrupt a core takes
     void setInput(Interrupt &interrupt, bool level);
-    void noteWaiting(unsigned word); // the 32 interrupts from 32 * word on have changed
+    void noteWaiting(unsigned word); // the 32 interrupts from 32 * word on have changed; 0: private ones, of any core
     Candidate findBest(unsigned core) const;
-    Candidate findCandidate(unsigned core) const;
+    Candidate findCandidate(unsigned core) const; // none if the best one's group is disabled
     void warnOfDisabledGroup(unsigned core);
     unsigned runningPriority(const Interface &interface) const;
     bool isSignalled(const Interface &interface, const Candidate &candidate) const;
@@ -167,16 +167,16 @@ private:
     bool isAccepted(Frame frame, unsigned offset, unsigned bytes) const;
     void traceGuestAccess(Frame frame, const char *what, unsigned offset, std::uint32_t value, unsigned core) const;
 
-    // --- The distributor's registers. "number" counts the registers of the same name.
+    // --- The distributor's registers. "number" counts the registers of the same name, "width" is the bits for each interrupt.
     const Block *findBlock(unsigned offset, bool isWrite, const Access &access) const;
     std::uint32_t readDistributor(unsigned offset, const Access &access) const;
     void writeDistributor(unsigned offset, Written written, const Access &access);
     template <class Matches>
     std::uint32_t fieldsWhere(unsigned number, unsigned width, unsigned core, const Matches &matches) const;
-    std::uint32_t existing(unsigned number, unsigned width) const;
-    std::uint32_t open(unsigned number, unsigned width, const Access &access) const;
-    std::uint32_t unlocked(unsigned number, unsigned width) const;
-    static std::uint32_t ofSoftware(unsigned number) { return number ? 0 : 0xFFFF; }
+    std::uint32_t existing(unsigned number, unsigned width) const; // a mask of the interrupts that exist
+    std::uint32_t open(unsigned number, unsigned width, const Access &access) const; // ... that the access may see
+    std::uint32_t unlocked(unsigned number, unsigned width) const; // ... that "cfgsdisable" doesn't lock
+    static std::uint32_t ofSoftware(unsigned number) { return number ? 0 : 0xFFFF; } // ... that software sends
     std::uint32_t overUnlocked(const char *name, unsigned number, unsigned width, std::uint32_t old, Written written, const Access &access) const;
     std::uint32_t effective(const char *name, unsigned number, Written written, const Access &access) const;
     template <class Change>

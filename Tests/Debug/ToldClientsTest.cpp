@@ -93,7 +93,7 @@ void loadA32(host::Machine &machine)
     program.loadInto(machine);
 }
 
-void loadSmall(host::Machine &machine)
+void loadSmall(host::Machine &machine) // M profile
 {
     constexpr unsigned call = 11;
     MProfileProgram program;
@@ -155,8 +155,8 @@ TEST(ToldClients, SendTheCoreElsewhereFromCallsOfTheHost)
     }
 }
 
-// Translated code may be left after it has checked for a breakpoint, but before the instruction is executed. The breakpoint mustn't be
-// reported again then.
+// The core goes on after these breakpoints. Translated code may be left after it has checked for one, but before the instruction is
+// executed. The breakpoint mustn't be reported again then.
 TEST(ToldClients, HearOnceOfEachBreakpointThatGoesOn)
 {
     constexpr unsigned count = 120;
@@ -213,7 +213,7 @@ TEST(ToldClients, HearOnceOfAllBreakpointsAtAnInstruction)
     const auto setAnother = [&] { return debugger.setBreakpoint(passing(AttachedDebugger::at(OskiBptProgram, place))); };
     const Client client(debugger.target, [&] {
         debugger.write("X7", 1);
-        setAnother(); // which mustn't be reported this time
+        setAnother(); // only reported when the core comes here again
     });
     const std::vector<std::uint32_t> expected{setAnother(), setAnother(), setAnother()};
     EXPECT_EQ(machine.run(1000).exitCode, 1);

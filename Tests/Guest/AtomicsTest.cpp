@@ -32,7 +32,7 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     program.loadInto(machine);
     auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     int reads = 0, writes = 0;
-    // While a trace tool listens to the bus, each access of the core must go by the bus.
+    // The core doesn't bypass the bus while a trace tool listens to it. An atomic transaction is traced as one read.
     const auto countIn = [](int &count) { return [&count](const kq::TraceEvent &event) { count += event.number("PADDR") == 0x9000; }; };
     const kq::TraceListener ofReads(*traces.FindTraceSource("READ_ACCESS"), countIn(reads)), ofWrites(*traces.FindTraceSource("WRITE_ACCESS"), countIn(writes));
     EXPECT_EQ(machine.run(1000).exitCode, 6 + 8 + 11 + 8);
@@ -58,7 +58,7 @@ TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
         {"read-only", P::memory | readOnly, 0, 0, permission | isWrite},
         {"nothing there", 0, 0, 0, translation},
     };
-    for (const char *const model : {"QOR_Pravo-Hestra", "QOR_Vindar"}) // both permit unaligned ones within 16 bytes of cached memory
+    for (const char *const model : {"QOR_Pravo-Hestra", "QOR_Vindar"}) // both permit unaligned atomic accesses within 16 bytes of cached memory
         for (const auto &[what, entry, offset, control, syndrome] : cases) {
             P program;
             program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);
@@ -73,6 +73,7 @@ TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
         }
 }
 
+// Without translation tables, memory is uncached. Atomic accesses then only work if the platform takes them.
 TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
 {
     constexpr SysRegEncoding dbgwcr1{2, 0, 0, 1, 7};
@@ -112,7 +113,7 @@ TEST(GuestAtomics, FailWherePlainAccessesArentRefused)
     for (const auto &[what, type, isForgotten] : pages)
         for (const auto &[name, word] : instructions) {
             P program;
-            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 4, 1); // the core reports the refused access at once ...
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 4, 1); // exits with 1 if a data abort reports the refused access
             program.data(P::level2, P::memory | place);
             program.data(P::level2 + 8, P::memory | type | place);
             program.set(mairEL1, 0x4400FF);
@@ -131,7 +132,7 @@ TEST(GuestAtomics, FailWherePlainAccessesArentRefused)
             program.word(0xD100056B); // sub x11, x11, #1
             program.branchUnlessZero(11, loop);
             program.mrs(5, isrEL1);
-            program.extract(5, 5, 8, 1); // ... or by an SError that is pending now
+            program.extract(5, 5, 8, 1); // also 1 if an SError reports it, which is pending now
             program.exit(5);
             EXPECT_EQ(outcomeOf(program, {{"BROADCASTATOMIC", "0"}}, "QOR_Pravo-Furno"), "1") << name << ": " << what;
             EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Furno"), "0") << name << ": " << what;

@@ -37,6 +37,7 @@ std::span<const qx::FrameRow<CPUInterface>> CPUInterface::registerRows()
     constexpr auto version3 = [](const I &i, unsigned) { return !i.isVersion2; };
     // Registers by which Secure software accesses the Non-secure copies
     constexpr auto isAliasOpen = [](const I &i, const Access &access) { return !i.isVersion2 || !i.isRestricted(access); };
+    // Without EL3, software sees all priorities, even if its accesses are restricted to Non-secure interrupts.
     constexpr auto isWhole = [](const I &i, const Access &access) { return !i.seesHalf(access); };
     static constexpr auto group = [](const I &i, const Access &access) { return i.seesHalf(access) ? Group::NonSecureOne : Group::Zero; };
     static constexpr qx::FrameRow<I> rows[] = {
@@ -116,7 +117,8 @@ std::uint32_t CPUInterface::readControl(const qx::RegisterAccess &accessor) cons
 void CPUInterface::writeControl(std::uint32_t value, const qx::RegisterAccess &accessor)
 {
     const auto modeOf = [&](std::uint32_t bit) { return value & bit ? DropsPriorityOnly : DeactivatesToo; };
-    const auto setBypasses = [&](unsigned group, unsigned bits, bool heedsRegister = true) { // ICC_SRE, which has switches for all groups
+    // heedsRegister: while ICC_SRE disables a bypass for all groups, its bits can't be changed here.
+    const auto setBypasses = [&](unsigned group, unsigned bits, bool heedsRegister = true) {
         if (!fiqBypass.isDisabled || !heedsRegister)
             fiqBypass.isDisabledFor[group] = bits & 1;
         if (!irqBypass.isDisabled || !heedsRegister)
@@ -174,7 +176,7 @@ std::uint32_t CPUInterface::viewOfPage(bool isRestricted) const
     if (pending.id == none)
         return none;
     if (pending.group == Group::NonSecureOne)
-        return isRestricted || acknowledgesAll ? pending.id : +nonMaskable; // here 1022 means that the interrupt is in the other group
+        return isRestricted || acknowledgesAll ? pending.id : +nonMaskable; // 1022, which means here that the interrupt is in the other group
     return isRestricted ? +none : pending.id;
 }
 
@@ -187,6 +189,7 @@ std::uint32_t CPUInterface::acknowledgeFromPage(bool isRestricted, bool takes)
 }
 
 // Writes GICC_APR and GICC_NSAPR, which have a bit for each active priority. Software that clears one has finished with that interrupt.
+// fromMiddle: Non-secure software writes, and the register begins with the first of its own priorities.
 void CPUInterface::writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister)
 {
     const std::uint32_t old = active.read(group, index, fromMiddle);

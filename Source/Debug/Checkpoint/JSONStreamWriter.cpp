@@ -1,4 +1,4 @@
-// Writes JSON as text. In the documents of checkpoints, the component and its version come first.
+// Writes JSON as text: JSONStreamWriter any values, JSONCheckpointWriter the documents of checkpoints.
 
 #include "Debug/Checkpoint/JSONStreamWriter.h"
 

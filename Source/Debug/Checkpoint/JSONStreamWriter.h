@@ -19,7 +19,7 @@ public:
 
 protected:
     using Members = std::vector<const JSONValue::Object::value_type *>;
-    void writeObject(std::ostream &stream, const Members &members, const char *colon);
+    void writeObject(std::ostream &stream, const Members &members, const char *colon); // a colon with or without spaces
 
 private:
     void breakLine(std::ostream &stream) const;
@@ -29,7 +29,7 @@ private:
     unsigned depth = 0;
 };
 
-// Writes the documents of checkpoints: in every object, the members that describe its component and version come first.
+// Writes the documents of checkpoints: in every object, the members "component" and "version" come first.
 class JSONCheckpointWriter final : public JSONStreamWriter {
 public:
     using JSONStreamWriter::JSONStreamWriter;
