@@ -21,7 +21,7 @@ struct Field {
 };
 constexpr struct {
     OvalinEncoding encoding;
-    Field fields[9]; // the first field without a name ends the list
+    Field fields[9]; // the first field without a name ends the list, if there are fewer than nine
 } layouts[] = {
 #include "Disassembler/Patterns/OvalinFields.inc"
 };

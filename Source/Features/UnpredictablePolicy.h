@@ -18,7 +18,7 @@ enum class AtomicOutcome : std::uint8_t { Allowed, UnsupportedFault, ExternalAbo
 // policy (null), it does what the architecture recommends, or the simplest thing.
 //
 // Functions return a choice, or rewrite an argument, which the caller then checks again. The defaults here are the architecture's
-// recommendations, so a model only overrides those in which it differs.
+// recommendations. All models share one derived class, ArchitecturePolicy, which answers from the model's configuration.
 class UnpredictablePolicy {
 public:
     virtual ~UnpredictablePolicy() = default;

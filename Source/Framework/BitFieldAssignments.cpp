@@ -76,7 +76,8 @@ private:
         return field;
     }
 
-    // Reads a bit number, up to the colon or closing bracket after it. The text can have brackets itself.
+    // Reads a bit number, up to the colon or closing bracket after it. Any text is taken, even with brackets in it: callers check whether it
+    // is a number.
     BitFieldSpan parseBound(std::size_t &start)
     {
         skipWhitespace();

@@ -38,6 +38,7 @@ std::string TracePrinter::prefixOf(EventSourceBase &source) const
     return component + "." + name;
 }
 
+// room: the most bytes that the field can have.
 static void printBytes(std::ostream &line, const TraceValue &value, std::uint32_t room)
 {
     static constexpr char digits[] = "0123456789abcdef";

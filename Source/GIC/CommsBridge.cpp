@@ -117,7 +117,8 @@ qx::Tx_Result CommsBridge::serve(qx::DownstreamRequest<qx::AccessWrite> &request
     return result;
 }
 
-// The length of a message by its first byte. Register writes have more bytes, which the caller adds.
+// The length of a message to this side, by its first byte. Register writes are longer: their second byte says by how much, and the caller
+// adds that.
 unsigned CommsBridge::lengthOf(std::uint8_t firstByte) const
 {
     constexpr std::uint8_t towardsController[16] = {0, 4, 0, 4, 2, 2, 4, 8, 2, 2, 0, 2}, towardsCores[16] = {0, 6, 0, 6, 2, 0, 6, 6, 2, 2, 2, 0};

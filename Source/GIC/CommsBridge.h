@@ -15,7 +15,7 @@ namespace GICv3 {
 
 // Carries the messages between an interrupt controller and CPU interfaces over a bus, for platforms that connect them that way.
 // There is one bridge at each end: "qxbus_m" of one leads to "qxbus_s" of the other. Each message is a bus write, whose master
-// number says which core's link it belongs to.
+// number is the index of the core's link.
 class CommsBridge final : public kq::Component {
 public:
     enum Side { AtController, AtCores };
@@ -34,7 +34,7 @@ private:
     qx::Tx_Result serve(qx::DownstreamRequest<qx::AccessRead> &request);
     qx::Tx_Result serve(qx::DownstreamRequest<qx::AccessWrite> &request);
     template <class Access>
-    qx::Tx_Result access(qx::DownstreamRequest<Access> *request);
+    qx::Tx_Result access(qx::DownstreamRequest<Access> *request); // has "reads" or "writes" answer it
 
     auto &wayOut(Comms &link) { return side == AtController ? link.sendTowardsCPU : link.sendTowardsTopLevel; }
     auto &wayIn(Comms &link) { return side == AtController ? link.sendTowardsTopLevel : link.sendTowardsCPU; }
@@ -46,9 +46,9 @@ private:
 
     const Side side;
     std::array<Comms, links> comms;
-    std::array<kq::ValuePort, links> masterIds; // CPU interfaces tell their master number through these ports, not over the bus
+    std::array<kq::ValuePort, links> masterIds; // relay the number that a core has as a master of the system's bus; no message has it
     std::vector<std::uint8_t> parts;            // bytes received so far of a message that comes byte by byte
-    unsigned missing = 0;
+    unsigned missing = 0;                       // bytes of that message that are still to come
 
     qx::Bus out, in;
     qx::TransactionGenerator generator{out};

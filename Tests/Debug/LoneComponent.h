@@ -73,7 +73,7 @@ inline void restoreCheckpoint(kq::Component &component, const CheckpointTexts &s
     EXPECT_TRUE(checkpointOf(component).restore(&streams));
 }
 
-// A component without a platform around it, made by the name of its model. Tests see it by its debug interface.
+// A component named "unit", without a platform around it, made by its model's name. Tests use its debug interface, which has the same name.
 class LoneComponent {
 public:
     LoneComponent(const std::string &model, const kq::ParameterMap &parameters, kq::SimulationContext *context = nullptr)
@@ -145,5 +145,5 @@ private:
     }
 
     std::unique_ptr<kq::Component> component;
-    kq::OskiMap interfaces;
+    kq::OskiMap interfaces; // pointers to what the component owns
 };

@@ -29,7 +29,7 @@ constexpr Instruction instructions[] = {
     {0x0A000000, 0xE0EF7DEF}, // AND, ORR, EOR
     {0x92400000, 0xE03F1DEF},
     {0x2A0003E0, 0x800F000F}, // MOV
-    {0x2A0503E5, 0}, {0x2A4503E5, 0}, {0x53007CA5, 0}, {0x138500A5, 0}, // W5 to itself, in four ways: the upper half goes
+    {0x2A0503E5, 0}, {0x2A4503E5, 0}, {0x53007CA5, 0}, {0x138500A5, 0}, // W5 to itself, in four ways that all clear the upper half of X5
     {0x3100001F, 0xC03FFDE0}, // CMN, CMP
     {0x2B00001F, 0xC00F01E0},
     {0x6A00001F, 0x800F01E0}, // TST
@@ -45,12 +45,12 @@ constexpr Instruction instructions[] = {
     {0x1B000000, 0x800FBDEF}, // MADD, MSUB
     {0x9B200000, 0x008FBDEF}, // SMADDL, SMSUBL, UMADDL, UMSUBL
     {0x9B407C00, 0x008F01EF}, // SMULH, UMULH
-    {0x1A800000, 0xC00F75EF}, // CSEL and its like, of seven conditions
+    {0x1A800000, 0xC00F75EF}, // CSEL and its like, with the conditions EQ to VC
     {0x1A9F07E0, 0x8000700F}, // CSET
     {0x3A400000, 0xC00F71EF}, // CCMN, CCMP
     {0x39000000 | base << 5, 0xC07FFC0F}, // loads and stores
     {0x3900001F | base << 5, 0xC03FFC00}, // ... of XZR
-    {0x38205800 | counter << 16 | base << 5, 0xC040A00F}, // ... at the place of an index
+    {0x38205800 | counter << 16 | base << 5, 0xC040A00F}, // ... with the loop's counter as index
     {0xF8000400 | moving << 5, 0x0047F80F},
     {0xC8DFFC00 | base << 5, 0x0000000F}, // LDAR
     {0x39800000 | base << 5, 0x407FFC0F}, // loads of signed numbers

@@ -13,11 +13,13 @@ using enum DecodeChoice::Outcome;
 using enum DecodeChoice::Sets;
 constexpr std::uint32_t any = DecodeChoice::any;
 
+// withTables: all products that have rows here, except Bexil.
 constexpr Products delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
                         likeDabro = dabros | lidvos, refusing = strict | bexils;
 
-// The first row that fits counts. What isn't here is done as far as the operands allow. Bexil has few rows: BexilWords makes most
-// instructions that need a choice UNDEFINED before they are decoded.
+// The first row that fits counts. If none does, the rows for most cores are tried (architectureChoices); what fits none of those either is
+// done as far as the operands allow. Bexil has few rows: BexilWords makes most instructions that need a choice UNDEFINED before they are
+// decoded.
 constexpr struct {
     Products models;
     DecodeChoice choice;
@@ -100,10 +102,10 @@ constexpr struct {
     // --- Dabro and the R profile: some calculations branch to their result, and others lose it.
     {likeDabro, {A32, 0x0FFFFFFF, 0x012FFF3F, Case::PcOperand, any, any, AsDecoded, callPc}},
     {likeDabro, {T32, 0xFFFFFFFF, 0x000047F8, Case::PcOperand, any, any, AsDecoded, callPc}},
-    {dabros, {T32, 0xFFE00000, 0xEA200000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // BIC, EOR and ADD branch by themselves,
-    {dabros, {T32, 0xFFE00000, 0xEA800000, Case::PcOperand, Case::Rd, any, AsDecoded}},
-    {dabros, {T32, 0xFFE00000, 0xEB000000, Case::PcOperand, Case::Rd, any, AsDecoded}},
-    {dabros, {T32, 0xFBE08000, 0xF1A00000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // SUB, too
+    {dabros, {T32, 0xFFE00000, 0xEA200000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // BIC: branches as decoded, like the next three
+    {dabros, {T32, 0xFFE00000, 0xEA800000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // EOR
+    {dabros, {T32, 0xFFE00000, 0xEB000000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // ADD
+    {dabros, {T32, 0xFBE08000, 0xF1A00000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // SUB
     {dabros, {T32, 0xFFF08010, 0xEAC00000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // PKH
     {likeDabro, {T32, 0xFE008000, 0xEA000000, Case::PcOperand, Case::Rd, any, AsDecoded, loseResult}},
     {likeDabro, {T32, 0xFA008000, 0xF0000000, Case::PcOperand, Case::Rd, any, AsDecoded, loseResult}},
@@ -151,7 +153,7 @@ constexpr struct {
     {dabros, {AArch32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, moveNothingToFp}},     // VMOV
     {lidvos, {A32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, movePcToFp}},
     {lidvos, {T32, 0xFFB00F00, 0xF8100E00, Case::PcOperand, Case::Rt, any, NoOperation}},                        // LDRT and LDRBT
-    {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::PcOperand, any, any, Undefined}},                           // ... to two registers
+    {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::PcOperand, any, any, Undefined}},                           // VMOV to two registers
     {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::RegisterOverlap, any, any, Undefined}},
     {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, Undefined}},                       // VLDM and its like
     {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::PcOperand, Case::Rn, any, AsDecoded, transferWithoutWriteback}},
@@ -198,7 +200,7 @@ constexpr struct {
     {likeDabro | delsos, {T32, 0xFFE0D000, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
     {refusing, {T32, 0xFFFFFF00, 0x00004500, Case::InvalidFields, any, any, AsDecoded}},                         // CMP
     {refusing, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
-    {likeDabro, {A32, 0x0E1000D0, 0x000000D0, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},
+    {likeDabro, {A32, 0x0E1000D0, 0x000000D0, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},                 // LDRD and STRD
     {delsos, {A32, 0x0E5000F0, 0x004000D0, Case::InvalidFields, Case::PreIndex, Case::Writeback, Undefined}},    // LDRD
     {strict | delsos, {AArch32, 0, 0, Case::RegisterRange, any, any, Undefined}},
     {strict, {A32, 0x0E1000D0, 0x000000D0, Case::FixedBits, any, any, Undefined}},

@@ -19,18 +19,18 @@ struct AArch32Row {
     std::array<Rule *, 7> access;
     Create *create;
     Guard *exists = nullptr; // null: on every core
-    typename SystemRegister<Value>::View view = {};
+    typename SystemRegister<Value>::View view = {}; // what debuggers show
 };
 
 using Row32 = AArch32Row<std::uint32_t, Cp15Encoding>;
 using Row64 = AArch32Row<std::uint64_t, Cp15Encoding64>;
 
-// --- Where values come from. What a unit has for each security state, or for each of four levels, is used by the bank of the access.
+// --- Where values come from: fields or functions of a unit. Of an array, the access uses the element of its security state or level.
 
 template <class Registers>
 std::uint32_t placeIn(const Registers &, std::uint32_t bank)
 {
-    return std::extent_v<Registers> == 4 ? State::levelOfBank(bank) : bank;
+    return std::extent_v<Registers> == 4 ? State::levelOfBank(bank) : bank; // four elements: one for each exception level
 }
 
 template <auto get, auto... arguments>
@@ -67,7 +67,7 @@ void writeBank(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
     }
 }
 
-// A register that a unit holds, or the 32 bits of one that start at a bit.
+// A register whose value a unit holds: all of it, or the 32 bits from lsb on.
 template <auto get, auto set, unsigned lsb = 0, class Value = std::uint32_t, auto... arguments>
 std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &access, const RegisterUnits &units)
 {
@@ -86,7 +86,7 @@ std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &acce
     auto reg = std::make_shared<SystemRegisterHandler<Value>>(
         access, access, &unitOf<Unit>(units),
         [](void *unit, std::uint32_t bank) { return static_cast<Value>(readBank<get, arguments...>(*static_cast<Unit *>(unit), bank) >> lsb); }, setter, hasBanks<get, arguments...>);
-    // Of a field that has 64 bits for each bank, translated code can read the lower half without a call.
+    // If get is an array with 64 bits for each bank, not a function, translated code can read the lower half without a call.
     if constexpr (sizeof(Value) == 4 && lsb == 0 && std::is_member_object_pointer_v<decltype(get)>) {
         auto &kept = unitOf<Unit>(units).*get;
         constexpr std::uint32_t nonSecure = 1;
