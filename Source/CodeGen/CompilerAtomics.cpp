@@ -81,7 +81,8 @@ void Compiler::endAtomic(const void *loaded)
 }
 
 // Memory can ask to make the whole update itself; then the load stops. Writes the code that hands the operands over, after which the load
-// is repeated (see qx::AtomicUpdate). A load that has stopped for another reason is an abort.
+// is repeated. If memory makes the update then, the store that follows does nothing (see qx::AtomicUpdate). A load that has stopped for
+// another reason is an abort.
 void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort)
 {
     using Payload = qx::AtomicPayload;
@@ -118,12 +119,12 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     CGLabel abort, again, stopped;
     const Address address{.base = rn};
     const bool hasResult = oldValue.id != guest::zero || (kind == CoreState::IsSwap && !state.features.swapsOnlyStore);
-    const bool isOneTransaction = isA64(); // swaps of AArch32 are a load and a store on the bus, too
+    const bool isOneTransaction = isA64(); // memory never makes the swaps of AArch32 itself: the bus sees a load and a store
     const std::uint32_t flags = atomicFlags(address, hasResult) | (isOneTransaction ? +qx::AccessFlags::updates : 0u);
     formAddress(address);
-    checkOrderedAlignment({.size = size}, false, abort, true); // a misaligned access counts as a load, which comes first
+    checkOrderedAlignment({.size = size}, false, abort, true); // a misaligned swap of AArch32 is reported as a load
     const bool compares = kind == CoreState::IsComparedStore;
-    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreState::IsSwap || !isA64(); // traces show the others as stores only
+    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreState::IsSwap || !isA64(); // else traces show only the store
     beginAtomic(compares ? std::uint32_t{CoreState::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);
     bufferOperands(bytes, {operand}, {expected});
     beginAccess(kind | (acquire ? CoreState::IsOrdered : 0u), bytes, 1);
@@ -189,7 +190,7 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    constexpr std::uint32_t isLocked = 2 << 20; // kind of access in traces
+    constexpr std::uint32_t isLocked = 2 << 20; // a CoreState::AccessKind, for traces
     updateMemory({size, rn, rt, rs, isA64() ? std::uint32_t{CoreState::IsSwap} : isLocked, acquire, release}, [&] { load(rcx, rs); });
 }
 

@@ -36,7 +36,7 @@ public:
         }
     }
 
-    // Starts the simulation. Returns when the program has begun.
+    // Starts the simulation. Returns when the core has executed an instruction.
     void start()
     {
         simulation = std::thread([this] { result = machine.run(); });
@@ -68,7 +68,7 @@ public:
     {
         return untilStopped([&] { return target.OskiExecSingleStep(count, false, false); });
     }
-    void letGo() { EXPECT_EQ(target.OskiExecContinue(), zorvane::OskiStatusOk); }
+    void letGo() { EXPECT_EQ(target.OskiExecContinue(), zorvane::OskiStatusOk); } // as go(), but returns at once
 
     std::uint64_t read(const std::string &reg)
     {

@@ -65,7 +65,7 @@ TEST(Accelerators, EightRegistersTravelAtOnce)
     program.word(ld64b(16, 4));
     program.mov(5, 0);
     for (unsigned i = 0; i < 8; ++i)
-        program.add(5, 5, 16 + i); // 255 in each half of the register
+        program.add(5, 5, 16 + i); // x5 gets 255 in each half
     program.extract(6, 5, 32, 8);
     program.subtract(5, 5, 6);
     program.set(accdataEL1, 0xABCD00000011);
@@ -86,7 +86,7 @@ TEST(Accelerators, EightRegistersTravelAtOnce)
 }
 
 // ST64BV0 stores the lower half of ACCDATA_EL1 in place of that of its first register. On cores that delay writes of system registers, a
-// new value counts from the next barrier on.
+// new value takes effect at the next barrier.
 TEST(Accelerators, TakeDataThatCountsSinceABarrier)
 {
     for (const bool isLate : {false, true}) {
@@ -131,6 +131,7 @@ TEST(Accelerators, MemoryRefusesThem)
     EXPECT_EQ(outcome(st64bv(3, 8, 6), esrEL3, 32, 5), "3") << "the register for the result";
 }
 
+// Plain memory refuses the first store, and the second one is misaligned.
 TEST(Accelerators, TraceToolsLearnWhatBecameOfAStore)
 {
     GuestProgram program;

@@ -7,7 +7,8 @@
 #include <string>
 #include <vector>
 
-// Tests a kernel whose pages aren't global, so that the TLB has entries of them for each process (ASID).
+// Tests a kernel whose pages aren't global. In hardware, the TLB has entries of them for each process (ASID). The model shares one entry
+// among all processes (vmsa::SharedKernel), and programs must not notice.
 
 namespace {
 
@@ -58,6 +59,7 @@ struct KernelOfProcesses : TranslatedProgram {
     static constexpr std::uint64_t placeOf(unsigned number) { return pages + number * page; }
     static constexpr std::uint64_t tablesOf(unsigned process) { return 0x40000 + process * 0x10000; }
 
+    // Where the descriptor of the page at "ofProcess" lies
     static constexpr std::uint64_t leafOfProcess(unsigned process) { return tablesOf(process) + 2 * page + 8; }
 
     void enter(unsigned process)
@@ -120,6 +122,7 @@ static void run(const KernelOfProcesses &program)
     }
 }
 
+// The kernel reads memory of the process that is running, as system calls do.
 TEST_P(SharedKernel, ReachesTheMemoryOfEachProcessForIt)
 {
     ASSUMES(usual::memory);
@@ -138,6 +141,7 @@ TEST_P(SharedKernel, ReachesTheMemoryOfEachProcessForIt)
     run(program);
 }
 
+// When the kernel's tables have changed, each process that runs next finds the new page.
 TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
 {
     ASSUMES(usual::memory);
@@ -164,7 +168,7 @@ TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
     program.expect(program.upper, 5);
     program.enter(2);
     program.expect(program.upper, 5);
-    program.change(program.otherLevel3, at(6));
+    program.change(program.otherLevel3, at(6)); // a new table takes the place of upperLevel3
     program.change(program.upperLevel2, program.otherLevel3 | program.table);
     program.invalidate(tlbiAside1, 3);
     program.enter(3);

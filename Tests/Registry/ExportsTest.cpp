@@ -168,7 +168,7 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     for (std::uint64_t address = 0; const std::uint8_t byte : program.bytes())
         *memory.getWriteStorage(address++, nullptr) = byte;
 
-    // A platform must make these calls, in this order.
+    // When all is connected, a platform must call init(), interconnect() and reset(), in this order.
     kq::KQControlProtocol control;
     std::string messages;
     control.message.addBehaviour<[](std::string *all, const std::string &text, int) { *all += text; }>(&messages);
@@ -206,6 +206,7 @@ TEST_F(Library, LetsAPlatformDeleteAModelAtOnce)
     }
 }
 
+// Calls and connections that are missing are named in messages.
 TEST_F(Library, SaysWhatAPlatformHasForgotten)
 {
     host::Simulation simulation;
@@ -231,6 +232,8 @@ TEST_F(Library, SaysWhatAPlatformHasForgotten)
     control.terminate();
 }
 
+// KORVEX_FASTRAM names a file that says which memory all models of the process share. A model of the tests' copy stores a number there, and
+// one of the loaded copy finds it.
 TEST_F(Library, SharesMemoryWithItsOtherCopies)
 {
     constexpr std::uint64_t shared = 0x10000000;
@@ -263,6 +266,7 @@ TEST_F(Library, SharesMemoryWithItsOtherCopies)
     control.terminate();
 }
 
+// Hosts can have a command interpreter, which the library calls for them.
 TEST_F(Library, PassesCommandsToTheHostsObject)
 {
     struct Echo : BackendCommand {

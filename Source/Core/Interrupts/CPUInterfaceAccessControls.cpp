@@ -51,7 +51,7 @@ template <class TrappedToEL2, class TrappedToEL3>
 CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateRuvel &core, const CPUInterface &interface, TrappedToEL2 toEL2, TrappedToEL3 toEL3)
 {
     return makeRule([&core, &interface, toEL2, toEL3](bool nonSecure, unsigned level) {
-        // Secure modes of an AArch32 EL3 count as EL1.
+        // Secure modes of an AArch32 EL3 count as EL1, except for Monitor mode.
         const unsigned effective = level == 3 && !interface.isAtEL3() ? 1 : level;
         if (const AccessOutcome outcome = checkSwitch(core, interface, nonSecure, effective); outcome != Allowed)
             return outcome;
@@ -73,7 +73,9 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
     group1 = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsGroup1Registers(); }, irqs);
     common = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsCommonRegisters(); }, both);
     deactivation = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsDeactivation() || guest.trapsCommonRegisters(); }, both);
+    // For registers that send interrupts, after the common rule: a guest's hypervisor sends them in its place.
     sending = makeRule([&interface](bool, unsigned) { return interface.isVirtualAccess() ? TrapToEl2 : Allowed; });
+    // For registers that only EL2 and EL3 have
     systemRegisters = makeRule([&core, &interface](bool nonSecure, unsigned level) { return checkSwitch(core, interface, nonSecure, level); });
     sreEL1 = makeRule([&core, &interface](bool nonSecure, unsigned level) {
         if (interface.isAtEL3())
@@ -96,6 +98,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
                 return n < (isGuests ? interface.guest.activePriorityRegisters() : interface.activePriorityRegisters()) ? Allowed : Undefined;
             });
 
+    // Checked before the rules above, for the same registers
     constexpr std::uint64_t irqsToEL3 = 1 << 1, fiqsToEL3 = 1 << 2;
     for (const auto &[rule, routing] : {std::pair{&hiddenWithIrqs, irqsToEL3}, {&hiddenWithFiqs, fiqsToEL3}, {&hiddenWithBoth, irqsToEL3 | fiqsToEL3}})
         *rule = makeRule([&core, &interface, routing](bool, unsigned level) {

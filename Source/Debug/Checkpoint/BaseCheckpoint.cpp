@@ -12,8 +12,8 @@
 #include <sstream>
 #include <stdexcept>
 
-// Saves and restores a component. Streams that openStream() opens are JSON documents, whose headers must fit the component before anything
-// is restored.
+// Saves and restores a component. Streams that openStream() opens are JSON documents. It throws if a document's header doesn't fit the
+// component, before anything of that document is restored.
 
 using kq::JSONValue;
 
@@ -31,6 +31,7 @@ public:
             return *writer;
         return *reader;
     }
+    // The document that was written
     std::stringstream text() const
     {
         std::stringstream stream;

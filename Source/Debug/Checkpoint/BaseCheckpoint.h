@@ -12,8 +12,8 @@
 namespace cp {
 
 // What checkpoints of all components have in common. Each named stream is a JSON document that begins with the component,
-// its version and the preconditions; a restore reads no state unless all of these are the same. Traces tell what happens,
-// and what is wrong.
+// the library's version and the preconditions. A restore compares these when it opens the document, and fails if they differ.
+// Traces tell what happens, and what is wrong.
 class BaseCheckpoint : public CheckpointInterface, protected SerializationInterface::Callback {
 public:
     // The owner is the component's debug interface.
@@ -23,13 +23,13 @@ public:
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
     bool save(StreamInterface *streams) override;
     bool restore(StreamInterface *streams) override;
-    // Whether a restore from there would read any state. It changes nothing.
+    // Compares the beginnings of all documents, and changes nothing. restore() doesn't do this first: hosts ask before it.
     bool fits(StreamInterface *streams);
 
 protected:
     // Moves the component's state to streams or from them: the same code saves and restores.
     virtual void doCheckpoint(StreamInterface &streams, bool isSaving) = 0;
-    // Opens all documents that a restore needs, whose beginnings are then compared.
+    // For fits(): opens all documents that a restore needs.
     virtual void openAll() { openStream("root"); }
     // Writes what must be the same in the component that is restored.
     virtual void preconditions(const char * /*stream*/, SerializationInterface *) {}
@@ -51,7 +51,7 @@ private:
     zorvane::CAInterface &owner;
     StreamInterface *streams = nullptr;
     bool isSaving = false;
-    std::string reason; // why this run fails: all messages so far
+    std::string reason; // all messages of this run, for the debug interface's last error
     std::map<std::string, std::unique_ptr<Document>> documents;
 
     trace_source_t<> saveStart, saveEnd, restoreStart, restoreEnd;

@@ -13,12 +13,12 @@ namespace vmsa {
 class TranslationRegisters;
 struct WalkRangeParameters;
 
-// What a translation is made for, as far as descriptors are checked and updated for it.
+// What a translation is made for. Writes update the dirty state in descriptors; the caller checks permissions.
 enum class TranslationAccess : std::uint8_t {
     Read,
     Write,
     ReadWrite,
-    AtInstruction, // address translation instructions: nothing is written
+    AtInstruction, // address translation instructions: some cores don't set the access flag for them
     TableWalk, // stage 2 of a table address
     None, // fetches, and mappings whose accesses are checked later
 };
@@ -34,8 +34,8 @@ struct WalkRequest {
     unsigned stage = 1;
     bool isData = true;
     bool privileged = true;
-    bool debug = false;
-    bool noHardwareUpdate = false;
+    bool debug = false; // descriptors stay as they are
+    bool noHardwareUpdate = false; // a clear access flag is neither set nor a fault
     TranslationAccess access = TranslationAccess::None;
     bool hypervisorTables = false; // descriptors have the format of EL2, which knows one privilege
 };
@@ -69,19 +69,19 @@ struct WalkResult {
     PhysicalSpace space = PhysicalSpace::Secure;
     bool contiguous = false;
     std::uint32_t shareability = 0; // field of the descriptor
-    bool dirtyUpdatePending = false; // a write is allowed, but needs a walk that notes it
-    bool notCacheable = false; // hardware should have set the access flag and didn't
+    bool dirtyUpdatePending = false; // read-only until a walk for a write has updated the dirty state
+    bool notCacheable = false; // TLBs must not keep the result, as the access flag is still clear
 
     // Stage 1
     bool readOnly = false;
-    bool unprivileged = false;
+    bool unprivileged = false; // EL0 has access, too
     bool uxn = false;
     bool pxn = false;
     bool nonGlobal = false;
     bool guardedPage = false;
     unsigned attrIndex = 0;
 
-    // Stage 1 with short descriptors, whose permissions and type are these in place of the above
+    // Stage 1 with short descriptors: these replace readOnly, unprivileged and attrIndex. The others above hold, too.
     unsigned ap = 0; // AP[2:0]
     unsigned domain = 0;
     unsigned texcb = 0;

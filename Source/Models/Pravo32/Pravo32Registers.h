@@ -37,7 +37,7 @@ public:
     void resetLevel2();
     // Memory has refused a line that the level 2 cache wrote back.
     void recordLevel2Error();
-    // Passes on what the registers say to TLBs, caches and waits. Also needed when the state of caches begins to be modelled.
+    // Makes TLBs, caches and WFI do what the registers say. Also needed when the state of caches begins to be modelled.
     void apply();
     // Prints an error when the core is reset while others rely on the data in its cache.
     void reportLostData();
@@ -96,7 +96,7 @@ public:
     std::uint32_t readProcessId(std::uint32_t bank) const;
     void writeProcessId(std::uint32_t value, std::uint32_t bank);
 
-    // --- Bexil: software looks into the TLB, which is one of 64 sets with two entries each.
+    // --- Bexil: software can read the TLB, which has 64 sets of two entries. It writes a selection, then reads the entry's two words.
     void readTlbEntry(std::uint32_t selection, std::uint32_t);
     template <std::size_t half> std::uint32_t readTlbWord(std::uint32_t) const { return tlbWords[half]; }
 
@@ -114,7 +114,7 @@ public:
     std::uint32_t readBuildOptions2(std::uint32_t) const;
     // Sets an option of the hardware that registers show; false for unknown names and values.
     bool setBuildOption(std::string_view name, std::uint32_t value);
-    // Whether the product has this port. On test benches, software can set a bit of ACTLR only then.
+    // Whether the product has the port "MRP". On test benches, software can set that port's bit of ACTLR only then.
     void setMrp(bool exists);
     std::uint32_t readMutation(std::uint32_t) const { return showsMutation ? mutation : 0; }
     void writeMutation(std::uint32_t value, std::uint32_t) { mutation = value; }
@@ -146,8 +146,8 @@ private:
     bool isCoherent() { return auxiliaryControlCell().values[0] >> 6 & 1; }
     void tellOfCoherency();
     void apply(const Row &row);
-    void applyEventHold(const Row &row, std::uint32_t before, std::uint32_t now);
-    std::uint32_t readLock(const Row &row);
+    void applyEventHold(const Row &row, std::uint32_t before, std::uint32_t now); // a bit can keep the core's event output set
+    std::uint32_t readLock(const Row &row); // which TLB entries are locked, and which is filled next
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
     static void removeAllBut(SysCoproc &registers, std::span<const KeptNumbers> list);
@@ -168,12 +168,12 @@ private:
     bool hasLongLines;
     bool neverWaits = false; // WFI is a NOP, whatever registers say
     const bool isOnTestBench;
-    bool losesDataAtReset = false;
+    bool losesDataAtReset = false; // see reportLostData()
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
     std::uint32_t buildOptions[2] = {}; // of Lambro and Lefto
     bool isSplit = false;
     bool showsTlb = false;
     std::uint32_t tlbWords[2] = {};
-    std::uint32_t mutation = 0; // a word that tests of the product use, of Lidvo and Lonka
+    std::uint32_t mutation = 0; // of Lidvo and Lonka: a register for the product's own tests, which only keeps its value
     bool showsMutation = false;
 };

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <limits>
 
-// What instructions on integers have in common.
+// What arithmetic instructions have in common, most of it for those on integers.
 
 // Where an instruction finds out whether its elements have a sign. withSign() calls the function with an element of that kind.
 enum class Sign { ByBit28, Always, Never };

@@ -98,8 +98,8 @@ std::uint32_t chooseOfAll(VectorExecution &execution)
     });
 }
 
-// --- Complex numbers: even elements are the real parts, odd ones the imaginary parts. Here, the bit that selects the precision has the
-// opposite meaning.
+// --- Complex numbers: even elements are the real parts, odd ones the imaginary parts. In these instructions, the bit that selects the
+// precision has the opposite meaning. Where the result replaces an operand, later beats read the new elements: hence beatByBeat.
 
 std::uint32_t addTurned(VectorExecution &execution)
 {
@@ -228,14 +228,14 @@ constexpr OvalinRow rows[] = {
     {OvalinEncoding::VABD_af_T1, calculate<Second::Vector, difference>},
     {OvalinEncoding::VMAXNM_fv_T1, calculate<Second::Vector, greater>},
     {OvalinEncoding::VMINNM_fv_T1, calculate<Second::Vector, lesser>},
-    {OvalinEncoding::VMAXNM_fv_T2, chooseMagnitude<true>},
-    {OvalinEncoding::VMINNM_fv_T2, chooseMagnitude<false>},
+    {OvalinEncoding::VMAXNM_fv_T2, chooseMagnitude<true>}, // VMAXNMA
+    {OvalinEncoding::VMINNM_fv_T2, chooseMagnitude<false>}, // VMINNMA
     {OvalinEncoding::VMAXNMV_f_T1, chooseOfAll<true, false>},
-    {OvalinEncoding::VMAXNMV_f_T2, chooseOfAll<true, true>},
+    {OvalinEncoding::VMAXNMV_f_T2, chooseOfAll<true, true>}, // VMAXNMAV
     {OvalinEncoding::VMINNMV_f_T1, chooseOfAll<false, false>},
-    {OvalinEncoding::VMINNMV_f_T2, chooseOfAll<false, true>},
+    {OvalinEncoding::VMINNMV_f_T2, chooseOfAll<false, true>}, // VMINNMAV
     {OvalinEncoding::VFMA_af_T1, multiplyAndAdd<Second::Vector, Fused::Add>},
-    {OvalinEncoding::VFMA_af_T2, multiplyAndAdd<Second::Vector, Fused::Subtract>},
+    {OvalinEncoding::VFMA_af_T2, multiplyAndAdd<Second::Vector, Fused::Subtract>}, // VFMS
     {OvalinEncoding::VFMA_sf_T1, multiplyAndAdd<Second::Scalar, Fused::Add>},
     {OvalinEncoding::VFMAS_fs_T1, multiplyAndAdd<Second::Scalar, Fused::AddScalar>},
     {OvalinEncoding::VABS_af_T1, changeSign<false>},
