@@ -35,7 +35,7 @@ struct Configuration {
     std::uint64_t distributorId, redistributorId, translationId; // the bytes of the PIDR registers; 0: the architecture's own
     unsigned architecture() const { return isVersion2 ? 2 : hasVirtualMessages ? 4 : 3; }
     bool hasStatus;         // GICD_STATUSR and its like record wrong accesses
-    bool isLaterProduct;    // has the registers that products have since OrbCinder
+    bool isLaterProduct;    // is OrbCinder or a newer product: these have registers of their own, such as GICR_PWRR
     bool isVersion2;        // looks like a controller of version 2
 
     // --- Security and routing
@@ -46,43 +46,43 @@ struct Configuration {
     bool hasFixedTargets;       // for software of version 2, all shared interrupts go to the first core
     bool hasAffinity3, hasRangeSelector;
     bool hasNoAnyCoreRouting;
-    std::map<std::uint32_t, Route> fixedRoutes, resetRoutes;
+    std::map<std::uint32_t, Route> fixedRoutes, resetRoutes; // by interrupt number; software can't change the fixed ones
     Route defaultRoute;
     std::map<std::uint32_t, std::uint32_t> routeMasks; // the bits of a route that software can write, where defaultRouteMask doesn't apply
     std::uint32_t defaultRouteMask;
     bool hasGroupSelection;     // GICR_CTLR.DPG: software can exclude cores from interrupts that go to any core
     bool selectsRoutedOnly;     // DPG has no effect on the routing of version 2
-    bool hasActivityInputs;
+    bool hasActivityInputs;     // inputs tell which cores are active: interrupts that go to any core prefer these
 
     // --- Interrupts
     unsigned priorityBits, idBits;
     unsigned sharedInterrupts, extendedSharedInterrupts, extendedPrivateInterrupts;
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> missing; // ranges of shared interrupts that don't exist
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> missing; // shared interrupts that don't exist: the first and the last of each range
     std::uint16_t privateInterrupts; // which of the interrupts 16 to 31 exist, a bit for each
     unsigned lockableInterrupts;
     bool hasNonMaskable;
     bool hasSharedMessages;     // devices can also set shared interrupts by writing to registers
     bool alwaysEnablesSoftwareInterrupts; // while routing is that of version 2
     bool ignoresUnroutedSGIs;             // requests by system registers are dropped while no group is routed by affinity
-    bool isSecureWithOneState;            // with one security state, software counts as Secure
+    bool isSecureWithOneState;            // with one security state, software counts as Secure, but ICC_SGI1R also reaches group 1
     // Fields of registers: two bits for each of 16 interrupts (kinds), or one for each of the private interrupts 0 to 31 (groups)
     struct Fields {
         std::uint32_t writable, reset;
     };
     Fields softwareKinds, privateKinds, sharedKinds, privateGroups;
-    std::uint32_t reservedKindBits;
+    std::uint32_t reservedKindBits; // lower bits of the kinds, where Secure software reads 1
 
     // --- Redistributors
-    bool startsAwake;
-    bool offersOneAtATime;
+    bool startsAwake;           // after a reset, software needn't wake them by GICR_WAKER
+    bool offersOneAtATime;      // take back the interrupt that a core has been offered before they offer it a better one
 
     // --- Messages (LPIs)
     unsigned translationServices;
-    bool hasDirectMessages, hasInvalidation;
+    bool hasDirectMessages, hasInvalidation; // has GICR_SETLPIR and GICR_INVLPIR; has at least GICR_INVLPIR
     bool hasMessages() const { return !isVersion2 && (translationServices || hasDirectMessages); }
-    bool canDisableMessages, showsThat;
-    bool cachesProperties, checksProperties, tracesAllProperties; // the tables that software keeps in memory
-    bool hasFixedProperties;
+    bool canDisableMessages, showsThat; // software can clear GICR_CTLR.EnableLPIs; GICR_CTLR.CES says so
+    bool cachesProperties, checksProperties, tracesAllProperties; // keeps LPIs' properties; traces where memory has others by now; traces all it keeps
+    bool hasFixedProperties;    // software can't write GICR_PROPBASER
     std::uint64_t propertiesReset;
     unsigned sharedProperties; // GICR_TYPER.CommonLPIAff: which affinity levels cores with the same table have in common
     unsigned addressBits;

@@ -52,7 +52,7 @@ struct DistributorInterrupt {
         isLatched = false;
         senders = 0;
     }
-    bool isFixed() const { return isLocked && !isGroup1 && !isSecureGroup1; }
+    bool isFixed() const { return isLocked && !isGroup1 && !isSecureGroup1; } // software can only change nonSecureAccess
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
     bool isReady() const { return isPending() && isEnabled && !isActive; } // can be offered to a core
     Group group(bool hasSecureGroup1) const { return isGroup1 ? Group::NonSecureOne : isSecureGroup1 && hasSecureGroup1 ? Group::SecureOne : Group::Zero; }
@@ -88,7 +88,7 @@ struct InterruptView {
     bool nonSecure = false;
     // Private interrupts whose group is routed by affinity are in the redistributor's registers, the others in those of the
     // distributor.
-    bool hasGroup1 = true, hasOthers = true;
+    bool hasGroup1 = true, hasOthers = true; // whether the accessed registers have those of Non-secure group 1, and the others
 
     bool shows(const DistributorInterrupt &interrupt) const { return interrupt.isGroup1 ? hasGroup1 : hasOthers; }
 };
@@ -112,7 +112,7 @@ public:
     std::uint32_t begin() const { return first; }
     std::uint32_t end() const { return first + static_cast<std::uint32_t>(interrupts.size()); }
 
-    // One register of 32 bits; its lowest field is that of firstId.
+    // Registers have 32 bits; the lowest field is that of firstId. isReadable() is about one field, isAnyShown() about a register.
     bool isReadable(InterruptField field, std::uint32_t id, const InterruptView &view) const;
     bool isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     std::uint32_t read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;

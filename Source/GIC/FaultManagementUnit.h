@@ -20,9 +20,9 @@ namespace GICv3 {
 
 // Reports hardware faults in the blocks of an interrupt controller, for systems with functional safety. Safety mechanisms in the
 // blocks detect errors, which software reads here, in one record for each block. Software can switch mechanisms off, and inject
-// errors to test them. Before each write the key has to be written, so that nothing changes by accident. Ports:
+// errors to test them. Before each write it has to write the key, even if the last write was refused; debuggers needn't. Ports:
 //     APB_port                       registers
-//     reset, cold_reset_in           act on each change. Both lock the registers and stop pings; the second also clears all errors.
+//     reset, cold_reset_in           act when set and again when cleared. Both lock the registers and stop pings; the second also clears all errors.
 //     fmu_fault_int                  set while a record has an error, if software has enabled this interrupt for the record
 //     fmu_error_int                  the same for errors that weren't corrected
 class FaultManagementUnit final : public kq::Component {
@@ -35,7 +35,7 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    enum class Reason : std::uint32_t {
+    enum class Reason : std::uint32_t { // numbers that trace tools know; BlockIsOff is never used, as blocks are always on
         NonSecure, NotAWord, SeveralBeats, Locked, Reserved, NoSuchRecord, ReadOnly, NoSuchBlock, NoSuchMechanism, WriteOnly, MechanismIsOff, BlockIsOff, MechanismIsFixed,
     };
     enum class Lock : std::uint32_t { Locked, OtherHalfOnly, Unlocked };
@@ -48,7 +48,7 @@ private:
         bool isRead, isNonSecure, isDebugger;
     };
     struct Record {
-        std::uint32_t features = 0, control = 0, status = 0, block = 0;
+        std::uint32_t features = 0, control = 0, status = 0, block = 0; // block: which one hasn't answered a ping; always 0, as all answer
     };
     // An output that is set while any record requests it.
     struct Interrupt {
@@ -75,7 +75,7 @@ private:
     void logWrite(const Register &reg, std::uint32_t offset, std::uint32_t written, std::uint32_t after, const std::string &warnings = {});
 
     bool isPresent(unsigned block) const { return block < blockCount && presentBlocks >> block & 1; }
-    std::uint32_t readStates() const;
+    std::uint32_t readStates() const; // which of the first 32 records have an error, a bit for each
     // Clears an error if software writes ones to all of its status bits that are set; otherwise nothing changes.
     void writeStatus(const Register &reg, std::uint32_t offset, std::uint32_t ones);
     // Has one block answer, if it exists. Returns warnings for the trace source of writes.
@@ -97,7 +97,7 @@ private:
     Interrupt faults, errors;
     Lock lock = Lock::Locked;
     std::uint32_t otherHalf = 0; // offset of the word that belongs to the one that was written last
-    std::uint32_t pingControl = 0, pingNow = 0;
+    std::uint32_t pingControl = 0, pingNow = 0; // regular pings are only switched on and off: all blocks would answer
     std::uint64_t pingMask = 0;
 
     trace_source_t<bool, std::uint64_t, std::uint32_t> wordRead;

@@ -117,7 +117,7 @@ qx::Tx_Result v7_VGIC::access(Transaction transaction, bool isSilent, const Acce
     struct Area {
         std::uint32_t start, size;
         GIC::Frame frame;
-        bool isOfEachCore = false; // there is one for each core, one after the other
+        bool isOfEachCore = false; // holds such a frame for each core, one after the other, which all cores can access
     };
     constexpr std::uint32_t hypervisorFrame = 0x200;
     constexpr Area areas[] = {

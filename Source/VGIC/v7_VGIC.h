@@ -20,7 +20,7 @@ public:
     v7_VGIC(const std::string &instanceName, const std::string &description, kq::SimulationContext *context, const Size &size, const kq::ParameterMap &parameters);
 
 protected:
-    static constexpr std::uint32_t places = 8, nobody = ~std::uint32_t{0}, placesPerGroup = 4;
+    static constexpr std::uint32_t places = 8, nobody = ~std::uint32_t{0}, placesPerGroup = 4; // place: a core's set of ports
     // Flag in the core number for mapMaster(): the core keeps the masters that it has.
     static constexpr std::uint32_t furtherMatch = 1u << 31;
 
@@ -68,9 +68,9 @@ private:
     bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
 
-    bool isEnabled = true, logsWarnings = false, logsErrors = false;
-    bool logsFatal = false; // hosts expect this setting; but what is fatal already keeps the controller from being made
-    bool isMappingUsual = true;
+    bool isEnabled = true, logsWarnings = false, logsErrors = false; // while it isn't enabled, registers read as 0 and ignore writes
+    bool logsFatal = false; // has no effect, as fatal errors keep the controller from being made; but hosts expect the setting
+    bool isMappingUsual = true; // until the first call of mapMaster(): each core has the place with its own number
     std::array<Masters, places> masters;
     std::array<std::uint32_t, places> coreOfPlace, placeOfCore;
     qx::Device device;

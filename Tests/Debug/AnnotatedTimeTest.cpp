@@ -13,12 +13,13 @@
 
 namespace {
 
-constexpr std::uint32_t count = 0xD53BE024, dataMemoryBarrier = 0xD5033BBF; // MRS X4, CNTPCT_EL0
+// Instructions before which a core waits: MRS X4, CNTPCT_EL0 (reads the time), and DMB
+constexpr std::uint32_t count = 0xD53BE024, dataMemoryBarrier = 0xD5033BBF;
 
 // With annotated time, a core waits for the rest of the platform in the middle of its turn, for example before it reads the time or
 // executes a barrier. So that is where a debugger or a reset mostly finds it.
 struct AnnotatedTime : testing::Test {
-    const EnvironmentSetting annotation{"KORVEX_DISABLE_TA", "0"};
+    const EnvironmentSetting annotation{"KORVEX_DISABLE_TA", "0"}; // switches annotated time on
 
     static void waitOften(GuestProgram &program, unsigned times, std::uint32_t instruction = count)
     {
@@ -75,7 +76,8 @@ TEST_F(AnnotatedTime, AStepIsOneInstruction)
 
 TEST_F(AnnotatedTime, AResetStartsEachCoreAnew)
 {
-    ASSUMES(usual::memory); // the program reads after a reset what a core stored just before it, which a cache would lose
+    // Skipped where cores have caches: a reset would lose what a core has just stored, and the program reads that afterwards.
+    ASSUMES(usual::memory);
     constexpr std::uint64_t starts = 0x20000; // Each core counts here how often it has started.
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     for (const std::uint32_t instruction : {count, dataMemoryBarrier}) {

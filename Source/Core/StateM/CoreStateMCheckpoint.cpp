@@ -81,7 +81,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     }
     stateField(serializer, "security_state", securityState);
 
-    // Cores without the floating-point unit can have other coprocessors, whose control registers are in the same object.
+    // Cores without the floating-point unit can have other coprocessors, whose control registers are in the same object of the
+    // checkpoint.
     if (features.hasFloatingPoint() || serializer.has("floating_point"))
         serializeFloatingPoint(serializer);
     arrayField(serializer, "initvtor", vectorTableAfterReset);
@@ -126,7 +127,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         activeStack = stackOf(securityState, isHandlerMode());
         r[13] = stackPointers[activeStack];
         const bool isVectorPaid = vectors && vectors->isPaid;
-        writeRegisterByIndex(IndexXpsr, programStatus); // this also resets the progress of a vector instruction
+        writeRegisterByIndex(IndexXpsr, programStatus); // also sets the progress of an interrupted vector instruction, which clears isPaid
         if (vectors)
             vectors->isPaid = isVectorPaid;
         for (const msecurity::State state : msecurity::states)
@@ -138,7 +139,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         if (retriesWithPrivileges)
             beginRetry();
     }
-    if (monitors) // restored last, since they depend on the core's counts and privileges
+    if (monitors) // performance monitors are restored last, since they depend on the core's counts and privileges
         monitors->serialize(serializer);
 }
 

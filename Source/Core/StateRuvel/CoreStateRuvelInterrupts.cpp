@@ -21,9 +21,9 @@ namespace {
 
 // In PSTATE
 constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
-constexpr std::uint32_t unspecifiedError = 0x1400000; // a syndrome
+constexpr std::uint32_t unspecifiedError = 0x1400000; // syndrome of an error without details
 
-// The count at which a wait really ends, if the core's timeout is wrong by so many percent.
+// The count at which a wait with a timeout really ends. Parameters can make timeouts come so many percent too late, or too early if negative.
 std::uint64_t withError(std::uint64_t count, std::int32_t percent)
 {
     const auto part = static_cast<std::uint64_t>(static_cast<unsigned __int128>(count) * static_cast<unsigned>(std::abs(percent)) / 100);
@@ -81,8 +81,9 @@ CoreStateRuvel::Reception CoreStateRuvel::receptionOf(EventSource source) const
     }
 }
 
-// Masks count for interrupts that the current level takes itself. At EL0, they also count for those that its kernel takes: EL1 or a host
-// hypervisor. From AArch32 to AArch32, they count for all levels, unless a higher one overrides them.
+// Masks hold back interrupts that the current level takes itself, and at EL0 also those that its kernel takes: EL1 or a host hypervisor.
+// If the current level and the one that takes the interrupt both use AArch32, masks also hold back interrupts for higher levels, unless the
+// higher level has set its registers so that it gets them in spite of masks (isOverridable).
 bool CoreStateRuvel::mayTake(EventSource source, const Reception &reception) const
 {
     const std::uint32_t level = reception.level;
@@ -91,7 +92,7 @@ bool CoreStateRuvel::mayTake(EventSource source, const Reception &reception) con
     if (level < exceptionLevel || (reception.isMasked && masksCount))
         return false;
     const bool isError = source == EventSource::ExternalAbort || source == EventSource::VirtualAbort;
-    const bool isDebuggersConcern = !(isError && features.debug.isClassic); // before version 8, debuggers mask only IRQs and FIQs
+    const bool isDebuggersConcern = !(isError && features.debug.isClassic); // before version 8, debuggers can't mask errors
     return !(isDebuggersConcern && debugBackend && debugBackend->masksInterrupts(level));
 }
 
@@ -145,6 +146,7 @@ std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
     return outcome;
 }
 
+// The same for a wait for events
 std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
 {
     const std::uint64_t count = withError(wanted, features.eventTimeoutError);
@@ -256,6 +258,7 @@ std::uint32_t CoreStateRuvel::readIsr() const
     return fiq << 6 | irq << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
 }
 
+// Needs no lock, although other simulation threads call it, too: they run one at a time.
 void CoreStateRuvel::debugRequestsChanged()
 {
     evaluateInterrupts();

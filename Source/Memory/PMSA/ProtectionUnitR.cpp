@@ -17,7 +17,7 @@ using namespace Permission;
 constexpr unsigned enable = 0, highVectors = 13, defaultMapForPrivileged = 17; // bits of SCTLR
 
 constexpr std::uint8_t privilegedAccess = forLevel(Read | Write, true), allReads = forLevel(Read, true) | Read;
-// Permissions by the AP field of a region
+// Permissions by the AP field of a region: those of privileged software come from forLevel(), the others are EL0's. 4 and 7 are reserved.
 constexpr std::uint8_t accessPermissions[] = {0, privilegedAccess, privilegedAccess | Read, privilegedAccess | Read | Write, 0, forLevel(Read, true), allReads, 0};
 
 }
@@ -59,7 +59,7 @@ void ProtectionUnitR::change(std::uint32_t PowerOfTwoRegion::*field, std::uint32
             onChange(extent.begin, extent.end - 1);
 }
 
-// Also empty if the region isn't aligned to its size.
+// Empty if the region is switched off, smaller than possible, or not aligned to its size.
 PowerOfTwoRegion::Extent ProtectionUnitR::extentOf(PowerOfTwoRegion region) const
 {
     constexpr std::uint32_t sizeField = 31 << 1, of256Bytes = 7 << 1;
@@ -103,7 +103,7 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
     return area;
 }
 
-// Attributes without a region. TLBEntry makes them non-cacheable while SCTLR switches caches off.
+// What holds where there is no region, if caches are on. While SCTLR switches them off, TLBEntry makes the memory non-cacheable.
 ProtectionUnitR::Area ProtectionUnitR::defaultAreaAt(std::uint32_t address, bool isData) const
 {
     using enum MemoryAttributes::Type;

@@ -46,6 +46,6 @@ private:
 
     const vmsa::TranslationRegisters &registers;
     const std::uint32_t regionCount, smallestRegion;
-    std::vector<PowerOfTwoRegion> regions; // as many as a number can select, which may be more than regionCount
+    std::vector<PowerOfTwoRegion> regions; // as many as a number can select; those from regionCount on keep what is written, but protect nothing
     std::uint32_t number = 0;
 };

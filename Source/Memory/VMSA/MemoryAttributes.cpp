@@ -6,8 +6,8 @@
 
 namespace {
 
-// One half of an attribute byte, for Normal memory: 0b0100 non-cacheable, else 0bTKRW with T clear for transient,
-// K the kind, and the read and write allocation hints.
+// One half of an attribute byte, for Normal memory: 0b0100 is non-cacheable. Otherwise the bits are, from the highest one: not transient,
+// write-back (clear: write-through), allocate on reads, allocate on writes.
 std::uint32_t decodeNibble(std::uint32_t nibble)
 {
     if (nibble == 4)
@@ -186,6 +186,7 @@ std::ostream &operator<<(std::ostream &stream, const MemoryAttributes &attribute
     return stream << '-' << shareabilities[attributes.shareability];
 }
 
+// The bits are where PAR has them: the caller only adds the address.
 std::uint32_t encodeShortAttributes(const MemoryAttributes &attributes)
 {
     constexpr std::uint32_t stronglyOrdered = 1 << 4, device = 3 << 4, shareable = 1 << 7, notOuterShareable = 1 << 10;

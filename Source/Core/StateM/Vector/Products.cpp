@@ -1,6 +1,7 @@
 #include "Core/StateM/Vector/Arithmetic.h"
 
-// Multiplications of each element.
+// Multiplications of vectors of integers. Each function executes one kind of instruction, and returns why it isn't finished
+// (VectorUnit::Stop).
 
 namespace {
 
@@ -90,7 +91,8 @@ std::uint32_t multiplyPolynomials(VectorExecution &execution)
     });
 }
 
-// VQDMULL. Saturation is only noted if the multiplied halfword is active or, for words, either word of the result.
+// VQDMULL. Saturation is only noted for active products. A product of halfwords is active if the halfword that was multiplied is; a product
+// of words, if at least one of the two words is that it fills in the destination.
 template <Second second>
 std::uint32_t multiplyLongDoubling(VectorExecution &execution)
 {
@@ -131,7 +133,7 @@ std::uint32_t multiplyHighDoubling(VectorExecution &execution)
     });
 }
 
-template <bool addsProduct, bool isRounding>
+template <bool addsProduct, bool isRounding> // addsProduct: as for multiplyAndAdd()
 std::uint32_t multiplyHighAndAdd(VectorExecution &execution)
 {
     return withSigned(execution.bits(21, 20), [&](auto element) {
