@@ -15,9 +15,9 @@ namespace GICv3 {
 class Redistributor;
 struct Configuration;
 
-// Delivers interrupts to the guest that runs on a core, without its hypervisor: messages of devices, and in version 4.1 interrupts
-// that guests send. Pending interrupts have a bit in a table in memory, one table for each guest. While a guest is away, an
-// interrupt to its hypervisor (a doorbell) tells that something is pending.
+// Delivers interrupts to the guest (a virtual processor) that runs on a core, without its hypervisor: messages of devices, and in version
+// 4.1 interrupts that guests send. Each guest has a table in memory with a bit for each pending interrupt, which is kept up to date even
+// while the guest runs. While it is away, an interrupt to its hypervisor (a doorbell) tells that something is pending.
 class ResidentProcessor final : private PendingInterruptTrackingSystem::Owner {
 public:
     // How translation services identify a guest. In version 4.0 there is only its table of pending bits.
@@ -67,9 +67,9 @@ public:
     bool promisesEmptyTables() const { return table >> 52 & 1; } // GICR_VPROPBASER.Z
     // Whether the guest has exactly this mapping already.
     bool isMappedAs(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
-    // The guest moves here from another core. Returns the doorbell that it had there, or none.
+    // The guest moves here, to "core". If "rings", its pending doorbell moves, too. Returns the doorbell that it had before, or none.
     std::uint32_t take(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
-    void doorbellChanged(std::uint16_t number);
+    void doorbellChanged(std::uint16_t number); // software has changed the properties of the guest's doorbell in memory
     // Finds a guest by its number. If it isn't mapped, trace tools are told, and the result has no table.
     Guest find(std::uint16_t number);
 
@@ -94,8 +94,8 @@ private:
     };
     // What is remembered of a guest that doesn't run. It is part of the table of guests, so that all cores with that table know it.
     struct Absent {
-        bool hasRung = false;   // the doorbell has rung, or needn't ring
-        bool isAwaited = false; // its hypervisor has asked for a doorbell
+        bool hasRung = false;   // the doorbell has rung, or isn't wanted: it stays silent until the guest has run again or moved
+        bool isAwaited = false; // its hypervisor has asked for a doorbell, which may have rung since
         std::array<bool, 2> groups{true, true};
     };
     static std::uint64_t pendingTableOf(const Entry &entry);

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-// A function with a stack of its own. It runs on the host thread that resumes it, until it suspends itself. A switch costs a few
-// nanoseconds and no system call.
+// A function with a stack of its own, such as a thread of the simulation's scheduler. It runs on the host thread that resumes it, until it
+// suspends itself. A switch costs a few nanoseconds and no system call.
 class Fiber {
 public:
     // The stack gets a guard page. Throws std::bad_alloc when there is no memory for it.
@@ -30,8 +30,8 @@ private:
     std::function<void()> body;
     std::size_t stackSize;
     char *stack;
-    void *own;         // stack pointer while suspended
-    void *resumer = nullptr;
+    void *own;               // the function's stack pointer while it is suspended
+    void *resumer = nullptr; // stack pointer of resume() meanwhile
     bool done = false;
     std::exception_ptr failure;
 

@@ -96,7 +96,7 @@ private:
     void checkVectorAccess(bool allowedWhileStreaming = false);
     void decodeVector();
 
-    MergeRegister mergeRegister(VectorTwoSource operation, const VectorForm &form) const;
+    MergeRegister mergeRegister(VectorTwoSource operation, const VectorForm &form) const; // for FPCR.NEP
     void queueVectorThreeSame(VectorTwoSource operation, const VectorForm &form);
     void decodeVectorThreeSame();
     void decodeVectorThreeSameHalf();
@@ -104,7 +104,7 @@ private:
     void decodeVectorThreeDifferent();
     void decodeVectorThreeSameExtra();
 
-    bool mayMergeScalar() const;
+    bool mayMergeScalar() const; // for FPCR.NEP
     void queueVectorOneSource(VectorOneSource operation, const VectorForm &form);
     void decodeVectorTwoRegisters();
     void decodeVectorTwoRegistersHalf();
@@ -148,7 +148,7 @@ private:
     void writeProcessState(std::uint64_t mask, std::uint64_t value, const char *name = nullptr);
     void decodeTransactionQuery();
     void decodeBarrier();
-    void decodeLegacyTagBlock();
+    void decodeLegacyTagBlock(); // in encodings from before memory tagging was final
     void decodeSystemRegister();
     void decodeHint();
     void decodeWaitForEvent(bool withTimeout);
@@ -177,7 +177,7 @@ private:
     void decode64ByteAccess();
     void decodeLoadRegisterPac();
     void decodeLoadStoreMemoryTags();
-    void decodeLegacyMemoryTags();
+    void decodeLegacyMemoryTags(); // as decodeLegacyTagBlock()
     void decodeMemoryCopySet();
     void queuePrefetch(std::int32_t offset, Reg base);
     void reportOverlap(std::uint32_t field1, std::uint32_t field2);

@@ -8,7 +8,9 @@ using Op = OpEmitter;
 
 namespace {
 
-constexpr std::uint32_t floatingPointAccess = 0x1FFE5, javascriptAccess = 0x200000; // reasons to trap, see FloatingPointState::fpAccessTrapWord
+// Reasons to trap, as bits of FloatingPointState::fpAccessTrapWord. Those that only concern vectors (bit 1) and AArch32's identification
+// registers (bits 3 and 4) are left out. FJCVTZS has one more, streaming mode, which no core models: its bit is never set.
+constexpr std::uint32_t floatingPointAccess = 0x1FFE5, javascriptAccess = 0x200000;
 
 enum Type : std::uint32_t { SingleType, DoubleType, ReservedType, HalfType };
 

@@ -22,9 +22,9 @@
 
 namespace {
 
-constexpr std::uint32_t starts = 0x9000, device = 0xA000;
+constexpr std::uint32_t starts = 0x9000, device = 0xA000; // addresses: of the number of starts, and of a device
 
-// Adds 1 to the number of the program's starts, in memory and in X5. Then reads from the device.
+// Adds 1 to the number of the program's starts, which memory keeps over a reset, and leaves it in X5. Then reads from the device.
 void addStart(GuestProgram &program)
 {
     program.mov(1, starts);
@@ -113,8 +113,8 @@ TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
     }
 }
 
-// A core has let others run within an instruction: it read from a device that waits, or a tool that heard of its store ran another machine.
-// Then the core invalidates the TLB of another core. A tool that hears of that resets the machine, within that instruction.
+// A core has let others run in the middle of an earlier instruction: a device that it read from waited, or a tool that traces its stores ran
+// a second simulation. Now its TLBI invalidates another core's TLB, too. A tool that traces that resets the machine before the TLBI ends.
 TEST(PlatformReset, ComesBehindMaintenanceOfACoreThatHasWaited)
 {
     ASSUMES(usual::run | usual::memory);

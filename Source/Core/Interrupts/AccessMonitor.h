@@ -13,8 +13,8 @@ class ComponentTrace;
 
 namespace GICv3 {
 
-// Watches the accesses to a unit's registers. It reports them to trace tools, and records errors in the unit's status register, if there is
-// one.
+// Watches the accesses to the registers of one unit of the interrupt controller, such as a distributor or a core's CPU interface. It reports
+// them to trace tools, and records errors in the unit's status register, if there is one.
 class AccessMonitor : public qx::FrameObserver {
 public:
     // The unit's name is the prefix of its registers, such as "GICD".
@@ -34,9 +34,9 @@ public:
     void publish(kq::ComponentTrace &registry, const std::string &prefix, AffinityOf affinityOf = {});
 
     void onAccess(const qx::FrameEvent &event) override;
-    // A write to a register that takes messages of any length
+    // A write to a register that takes messages of any length (GICD_DGIPORT)
     void onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bool isNonSecure, const char *reg) const;
-    bool comparesValues() const override;
+    bool comparesValues() const override; // whether registers are read back after writes, for trace tools
 
 private:
     enum Source { Read, Write, Read64, Write64, WritePort, ReadWriteOnly, WriteReadOnly, ReadReserved, WriteReserved, ReadIgnored, WriteIgnored, sourceCount };

@@ -61,7 +61,7 @@ public:
     void setTarget(std::uint32_t number, msecurity::State state);
     // The same permanently: software can't change it.
     void fixTarget(std::uint32_t number, msecurity::State state);
-    // Orders pending exceptions by group priority first, and only then by their whole priority.
+    // Orders pending exceptions by group priority before whole priority. That only matters between security states with different groups.
     bool comparesGroupsFirst = false;
 
     // --- A single exception. Those that don't exist ignore writes, and read as inactive.
@@ -81,7 +81,7 @@ public:
     // The priority without its subpriority, which decides whether an exception can interrupt another one.
     std::int32_t getGroupPriority(std::uint32_t exception) const;
 
-    // Whether the first of two pending exceptions has to be taken before the second.
+    // Whether the first of two exceptions is taken before the second: by whole priority, then by number, then the Secure one.
     bool precedes(std::uint32_t first, std::uint32_t second) const;
 
     // --- All exceptions. These functions return 0 if there is none.
@@ -94,7 +94,7 @@ public:
     // Masks PendSV, SysTick and interrupts of these security states for a debugger. The exceptions' registers don't show that.
     void holdBackInterrupts(std::array<bool, 2> ofStates) { heldBack = ofStates; }
     bool isShownEnabled(std::uint32_t exception) const { return at(exception).enabled; }
-    // For test benches: from its next request on, an exception of both states is only pending in its registers, and isn't taken.
+    // For test benches: from their next request on, exceptions with this number, of either state, are pending in registers but not taken.
     void holdBack(std::uint32_t number, bool on);
     bool isShownPending(std::uint32_t exception) const { return at(exception).pending || at(exception).isRequested; }
     bool canPreempt(std::uint32_t exception) const { return getGroupPriority(exception) < executionPriority; }
@@ -104,7 +104,7 @@ public:
     // Whether the core handles HardFault or NMI in this state, or runs with FAULTMASK set.
     bool isPriorityNegative(msecurity::State state) const;
 
-    // --- Masks. Translated code reads them directly.
+    // --- Masks. Translated code reads PRIMASK and BASEPRI in place: that's why their functions return references.
     const bool &getPrimask(msecurity::State state) const { return masks[state].primask; }
     void setPrimask(msecurity::State state, bool on);
     bool getFaultmask(msecurity::State state) const { return masks[state].faultmask; }
@@ -138,7 +138,7 @@ private:
         std::int16_t priority = 0;
         msecurity::State target = msecurity::Secure;
         bool isTargetFixed = false;
-        bool isHeldBack = false, isRequested = false;
+        bool isHeldBack = false, isRequested = false; // by a test bench, see holdBack(); requested meanwhile
     };
     struct Masks {
         std::uint32_t grouping = 0;
@@ -153,7 +153,7 @@ private:
     Entry *find(std::uint32_t exception);
     bool isHeldBack(std::uint32_t exception) const { return mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]; }
     std::int32_t rank(std::int32_t priority, msecurity::State state) const;
-    bool comesBefore(std::uint32_t first, std::uint32_t second) const; // for pending exceptions
+    bool comesBefore(std::uint32_t first, std::uint32_t second) const; // as precedes(), but obeys comparesGroupsFirst
     std::int32_t calculateExecutionPriority(bool ignorePrimask) const;
     void refresh();
 
@@ -164,7 +164,7 @@ private:
     std::vector<Entry> entries;           // by number, followed by the Non-secure ones of those that both states have
     std::vector<std::uint32_t> pending, active; // numbers, in the order in which the exceptions became so
     Masks masks[2];
-    std::array<bool, 2> heldBack{};
+    std::array<bool, 2> heldBack{}; // by a debugger, see holdBackInterrupts()
     bool securePrioritized = false;
     bool nonSecureHandlesFaults = false;
     std::int32_t executionPriority = noPriority;

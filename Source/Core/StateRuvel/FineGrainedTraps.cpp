@@ -4,7 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
-// Names in traces of register updates, in the order of FineGrainedTraps::Register
+// Names in traces of register updates, in the order of FineGrainedTraps::Register, and the number of the first one there
 static constexpr const char *names[] = {"HFGRTR_EL2", "HFGWTR_EL2", "HFGITR_EL2", "HDFGRTR_EL2", "HDFGWTR_EL2", "HAFGRTR_EL2"};
 static constexpr std::uint32_t firstNumber = 0x160;
 
@@ -17,7 +17,7 @@ FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
     implemented[Instructions] = 0x7FFFFFFFFFFFFF;
     implemented[DebugReads] = 0x6FF;
     implemented[DebugWrites] = 0x5BF;
-    // These bits trap while they are clear: those for ACCDATA_EL1, and for SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have.
+    // These bits trap while they are clear: those for ACCDATA_EL1, and for SMPRI_EL1 and TPIDR2_EL0, which only plug-ins add.
     inverted[Reads] = inverted[Writes] = std::uint64_t{3} << 54 | std::uint64_t{1} << 50;
 }
 
@@ -35,7 +35,7 @@ void FineGrainedTraps::nameRegisters()
 
 void FineGrainedTraps::reset()
 {
-    // With EL3, all bits are UNKNOWN after a reset. They get the value that users can choose for such bits, or 0.
+    // Without EL3, all bits are 0 after a reset. With it, they are UNKNOWN, and get the value that users can choose for such bits, or 0.
     const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0;
     for (std::uint32_t reg = 0; reg < RegisterCount; ++reg) {
         if (!isPresent(reg))

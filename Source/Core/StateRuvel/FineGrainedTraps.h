@@ -19,7 +19,7 @@ public:
     enum InstructionTrap : unsigned { ExceptionReturn = 51, CallFromEL0 = 52, CallFromEL1 = 53 };
 
     explicit FineGrainedTraps(const CoreStateRuvel &core);
-    // Gives trace tools names for the registers, whose resets are reported.
+    // Names the registers in traces of register updates, which report their resets, but not writes by software.
     void nameRegisters();
 
     std::uint64_t get(std::uint32_t reg) const { return values[reg]; }

@@ -14,7 +14,8 @@ using namespace zorvane;
 
 namespace {
 
-// Numbers of memory spaces that are the same for all targets.
+// Numbers of memory spaces that are the same for all targets. CoreMemory decides which spaces a core has: only 32-bit cores without the
+// Security Extension have OnlyVirtual and OnlyPhysical.
 enum CanonicalSpace : std::uint64_t {
     SecureMonitor = 0x1000, Guest = 0x1001, Hypervisor = 0x1002, OnlyVirtual = 0x1003, CurrentSpace = 0x10FF,
     SecurePhysical = 0x1200, NonSecurePhysical = 0x1201, OnlyPhysical = 0x1202,
@@ -31,7 +32,7 @@ constexpr struct {
     {OnlyVirtual, OnlyPhysical, "Virtual Memory to Physical Memory"},
 };
 
-// Clients can give an access attributes, but no memory space knows any.
+// Messages can contain attributes for the access. No memory space knows any, so all are refused.
 void refuseAttributes(const NuvioArguments &arguments, const char *message)
 {
     if (!arguments.find<NuvioValue::Object>("attrib").value_or(NuvioValue::Object()).empty())

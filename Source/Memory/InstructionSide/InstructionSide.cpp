@@ -171,7 +171,7 @@ void InstructionSide::invalidate(const qx::AddressRange &physical)
 void InstructionSide::synchronize()
 {
     ++renewals;
-    steppedPage = nullptr; // its copy may be outdated
+    steppedPage = nullptr; // the page's copy of guest memory may be outdated
     for (CodePage *page : unwatchedPages)
         page->synchronize();
     unwatchedPages.clear();
@@ -241,6 +241,6 @@ bool InstructionSide::fetchOverBus(FetchRequest &request)
         return true;
     if (mapping->handleBusResponse(request.address, qx::ReadAccess, static_cast<std::uint32_t>(result)))
         return false;
-    request.value = mapping->getAbortFillData(); // the core executes this until the imprecise abort arrives
+    request.value = mapping->getAbortFillData(); // a filler, which the core executes until the imprecise abort arrives
     return true;
 }

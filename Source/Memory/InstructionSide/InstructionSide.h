@@ -55,7 +55,7 @@ public:
     void noteEmptied(std::uint64_t id); // see MemoryAccess::noteEmptied
     // The key stands for everything in how the core now sees memory for which code must be translated separately.
     void selectView(std::uint64_t key);
-    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // for the context that is selected next
+    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // takes effect with selectView(), which follows
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
@@ -68,7 +68,7 @@ public:
     }
     // The core has synchronised its context: it must see all earlier changes of code.
     void synchronize();
-    // The same, only for code in caches
+    // Makes code suspect that has changed in caches. Besides synchronize(), a fetch through a new translation calls this.
     void hearOfChanges();
     // Whether the only cache has noted changes of the page since hearOfChanges() was last called.
     bool hasUnheardChanges(std::uint64_t physicalBase) const;
@@ -107,7 +107,7 @@ private:
     bool isBehindCaches;
     bool hostArithmetic = false, stopsAnywhere = false;
     std::uint64_t view = 0, addressSpace = 0;
-    ObsolescenceTest obsolescence;
+    ObsolescenceTest obsolescence; // for tests of the simulator: has code translated again at random
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;
     // All pages, by physical address / page size.

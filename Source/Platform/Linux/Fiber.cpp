@@ -95,7 +95,7 @@ Fiber::Fiber(std::size_t wanted, std::function<void()> body_)
 Fiber::~Fiber()
 {
 #ifdef __SANITIZE_ADDRESS__
-    __asan_unpoison_memory_region(stack, stackSize); // functions that never returned have left marks here, and the memory will be used again
+    __asan_unpoison_memory_region(stack, stackSize); // functions that never returned have left parts poisoned, and others will use the memory
 #endif
     releasePages(stack, stackSize);
 }
