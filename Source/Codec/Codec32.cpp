@@ -61,7 +61,7 @@ void makeUndefined(const CodecContext &context, GenericInstruction &record, std:
     record.immediate = word;
 }
 
-// Whether an instruction is deprecated in IT blocks, which should only hold a single instruction, of 16 bits and without the PC.
+// Whether an instruction is deprecated in IT blocks: those of 32 bits, those of 16 bits that use the PC, and a few other groups.
 bool isDeprecatedInItBlock(std::uint32_t word)
 {
     constexpr WordPattern patterns[] = {
@@ -80,6 +80,7 @@ bool warnsOfItBlock(const CodecContext &context, const GenericInstruction &recor
            && !(record.status & IsUnpredictable) && isDeprecatedInItBlock(word);
 }
 
+// Encodes a record of an UNDEFINED word as that word if the options ask for it, and otherwise as the filler.
 Result encodeUndefined(const CodecContext &context, GenericInstruction &record, std::uint32_t &word,
                        std::uint32_t filler, Width width)
 {
@@ -146,7 +147,7 @@ void decodeA32(const CodecContext &context, GenericInstruction &record, std::uin
 
 void decodeT32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
-    // Architectures without 32-bit instructions have a BL that consists of two 16-bit ones.
+    // Architectures without 32-bit instructions have a BL that consists of two 16-bit ones: one record, unless the options ask for two.
     const bool hasWide = context.has(hasKesto2Instructions), looksWide = word >> 27 >= 0x1d;
     const bool isPair = !hasWide && !context.options.halvesApart && word >> 27 == 0x1e;
     if (!isPair && !(hasWide && looksWide))

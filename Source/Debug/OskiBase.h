@@ -21,8 +21,8 @@ class Component;
 class ComponentTrace;
 class SOski;
 
-// A target of the component debug interface. A derived class describes its component once, in the constructor: registers, memory and
-// parameters. This class answers debuggers from that, and leaves the control of execution to the host.
+// A target of the component debug interface. A derived class describes its component's registers and memory once, in the constructor.
+// This class answers debuggers from that, asks the component for its parameters, and leaves the control of execution to the host.
 class OskiBase : public zorvane::Oski {
 public:
     using Status = zorvane::OskiReturn_t;
@@ -39,7 +39,7 @@ public:
     void describe(const ModelPart &part);
 
     const std::string &getInstanceName() const { return instanceName; }
-    // The port to which component services connect themselves.
+    // What the component itself answers is connected to this port: its parameters, instruction count and loaded programs.
     OskiProtocol &getComponentPort() { return services; }
 
     // --- Registers
@@ -59,7 +59,7 @@ public:
         zorvane::OskiAccess access = zorvane::OskiAccess::ReadWrite;
         zorvane::OskiDisplay display = zorvane::OskiDisplay::Number;
         std::string valueNames{}; // for the values from 0, separated by commas
-        std::uint32_t debugNumber = zorvane::oskiNone;
+        std::uint32_t debugNumber = zorvane::oskiNone; // in debug information (DWARF)
         std::shared_ptr<const RegisterFunctions> functions;
     };
     // Returns the number by which debuggers know the register.
@@ -175,7 +175,7 @@ public:
     zorvane::OskiAddress_t OskiMemTranslateAddress(const zorvane::OskiAddress_t &address) override;
 
     // The parts of the operations above that run on the simulation's thread.
-    // "length" is the length of the command as the debugger gave it.
+    // "length" is what the debugger gave as the length of the command, which ends at its first zero byte all the same.
     virtual Status OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer);
     virtual Status OskiMemWriteImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize,
                                     const std::uint8_t *data, std::uint32_t *actual);
@@ -264,7 +264,7 @@ private:
     std::vector<MemSpace> memorySpaces;
     std::mutex errorLock;
     std::string errorText;
-    std::unique_ptr<SOski> systemView;
+    std::unique_ptr<SOski> systemView; // the interface for tools that control the simulation by other means
     bool isRefreshing = false;
 };
 

@@ -12,7 +12,7 @@ namespace kq {
 // printable characters, and \u only stands for single bytes. What is wrong, text after the value included, is added to
 // the errors with its line and column.
 std::optional<JSONValue> parseJSON(std::string_view text, std::string *errors = nullptr);
-// Reads the stream to its end.
+// Reads the stream from its current position, where lines are counted from, to its end.
 std::optional<JSONValue> parseJSON(std::istream &stream, std::string *errors = nullptr);
 
 } // namespace kq

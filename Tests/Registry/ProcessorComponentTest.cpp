@@ -111,6 +111,7 @@ TEST(ProcessorComponent, NamesThreadsAfterTheirPhysicalCore)
     EXPECT_EQ(model.coreInstanceName(model.cpuName(3), 3), "top.cluster.cpu1.thread1");
 }
 
+// Before version 8, HLT is only a semihosting call if a parameter says so, and its number comes from another parameter.
 TEST(ProcessorComponent, ReadsSemihostingByArchitectureVersion)
 {
     const struct { ArchitectureVersion version; kq::ParameterMap parameters; std::uint32_t a32Hlt, t32Hlt; } cases[] = {

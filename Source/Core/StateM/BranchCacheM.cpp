@@ -175,7 +175,7 @@ std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t
 // Has the core check at this address whether the announced branch is due. False if it does so already.
 bool BranchCacheM::watch(std::uint32_t branchPoint)
 {
-    constexpr std::size_t most = 1024; // limited, as each branch point costs time when code is translated, and when the core reaches it
+    constexpr std::size_t most = 1024; // then all are dropped, as each costs time when code there is translated or reached
     if (watched.contains(branchPoint))
         return false;
     if (watched.size() == most)

@@ -24,7 +24,7 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // Why an entry changes, by the numbers that trace tools know
+    // Why an entry changes, by the numbers that trace tools know. StateChange: Secure code branches to Non-secure code.
     enum Cause : std::uint8_t {
         Unspecified, ExceptionReturn = 3, ExceptionTaken, FunctionReturn, Gateway = 8, StateChange = 10, DebuggerWrite, RegisterWrite,
         BranchTaken, LoopEnded, LoopContinued, EndlessLoopContinued, BranchAnnounced, OtherBranchAnnounced, LoopFound,
@@ -70,7 +70,7 @@ private:
     std::array<std::uint32_t, FieldCount> entry{};
     std::uint32_t announcement = 0; // the BF instruction
     std::uint64_t dueCount = 0; // the instruction count at the branch point, if the core gets there without a branch
-    bool isTaking = false;
+    bool isTaking = false; // the check at the branch point has found the branch due, and takeAnnounced() follows
     std::map<std::uint32_t, std::uint32_t> watched; // branch points, and their numbers in the core's list of breakpoints
     TranslatedTraceSource changes, branches, instructions;
 };

@@ -83,7 +83,7 @@ void DebugRomTable::serialize(cp::SerializationInterface &serializer)
     serializer.field("powered", &powered);
 }
 
-// A power domain is on as soon as a debugger has requested it.
+// All power domains are on at first. Once a debugger has written a domain's control, the domain is on while power is requested.
 void DebugRomTable::writeControl(std::uint64_t value, unsigned domain)
 {
     const std::uint32_t bit = 1u << domain & present;

@@ -25,7 +25,7 @@ public:
         std::uint64_t peripheralId = 0;
         std::uint32_t deviceId = 0; // only in class 9; if one of the lowest four bits is set, entries have 64 bits
 
-        // Reads the parameters "ROMPIDR", or the numbers that it consists of except for the designer, and "ROMDEVID".
+        // Reads the parameters "ROMDEVID" and "ROMPIDR". If that is 0, "part_number" (or usualPart), "revision" and others make it up.
         static Identity read(bool isClass9, const kq::ParameterMap &parameters, std::uint64_t usualPart = 0);
     };
 
@@ -38,7 +38,7 @@ public:
     void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {}, PowerRequest request = {});
     // The unit of the last entry may be added later: then isPresent tells whether it exists.
     void expectUnit(std::function<bool()> isPresent);
-    // A bit for each power domain that this table switches.
+    // A bit for each power domain that this table switches. They are on at first.
     void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
     bool isPowerRequested(unsigned domain) const { return requested >> domain & 1; }
     void serialize(cp::SerializationInterface &serializer);
@@ -53,13 +53,13 @@ public:
     std::uint64_t readPower(unsigned domain) const { return powered >> domain & 1; }
     std::uint64_t readPeripheralId(unsigned byte) const { return identity.peripheralId >> 8 * byte & 0xFF; }
     std::uint64_t readComponentId(unsigned byte) const { return (identity.isClass9 ? 0xB105900D : 0xB105100D) >> 8 * byte & 0xFF; }
-    // Whether the bus has memory besides debug units, as it does for software.
+    // Whether the reader finds memory on the same bus: software does, an external debugger only finds debug units.
     std::uint64_t readMemoryType(const qx::RegisterAccess &access) const { return access.requester == System; }
 
     const Identity identity;
 
 private:
-    static constexpr std::size_t maxEntries = 128;
+    static constexpr std::size_t maxEntries = 128; // of 32 bits; one of 64 bits takes two
 
     std::vector<std::uint32_t> entries;
     std::vector<std::pair<std::size_t, std::function<bool()>>> expectedUnits; // by entry

@@ -136,10 +136,10 @@ private:
     const std::string name;
     NuvioConnectionInterface &connection;
     NuvioInterface &remote;
-    std::uint64_t channel;
-    std::uint64_t id = 0;
-    bool isConnected = true;
-    std::atomic<bool> isRegistered = false;
+    std::uint64_t channel; // the connection's number for this receiver of messages
+    std::uint64_t id = 0; // the registry's number for this instance
+    bool isConnected = true; // has its channel
+    std::atomic<bool> isRegistered = false; // the registry knows the instance, and hasn't shut down
 
     mutable std::mutex lock;
     std::condition_variable responseArrived;

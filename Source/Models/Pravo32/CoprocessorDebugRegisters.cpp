@@ -164,7 +164,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
     defineMainConfiguration(units, "PomeruConfig", true);
 
-    // Registers of Kestrix, an instruction set that these cores lack
+    // These cores have the registers of Kestrix, though not its instruction set.
     using State = CoreStateRuvel;
     const SystemRegisterAccessList handlers = accessList(units, std::array{el0, trap<&LevelAccessControls::kestrixHandlerAccess>});
     units.registers.addRegister32("KestrixCR", {0, 6, 0, 0, debugCoprocessor}, view<&State::kestrixConfiguration, &State::writeKXECR>(userRead, units));
@@ -226,7 +226,7 @@ std::vector<std::shared_ptr<Register>> defineDebugRegistersWithoutHyp(const Regi
     std::vector<std::shared_ptr<Register>> savedInCheckpoints;
     const auto keeper = [&](std::uint32_t writable) { return savedInCheckpoints.emplace_back(std::make_shared<Keeper>(kernel, writable)); };
 
-    // Registers of later versions
+    // Removes registers that only later versions have
     for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 2, 0, debugCoprocessor}, {0, 0, 6, 2, debugCoprocessor}, {1, 0, 3, 4, debugCoprocessor},
                                         {7, 0, 0, 7, debugCoprocessor}, {7, 0, 1, 7, debugCoprocessor}})
         units.registers.removeRegister32(encoding);
@@ -250,7 +250,7 @@ std::vector<std::shared_ptr<Register>> defineDebugRegistersWithoutHyp(const Regi
     return savedInCheckpoints;
 }
 
-// Makes most of the registers UNDEFINED for software while the platform reserves them for debuggers, or a lock is set
+// Makes most of the registers UNDEFINED for software while the platform reserves them for debuggers, a lock is set, or power was lost
 void restrictDebugRegisters(const RegisterUnits &units)
 {
     Debug &debug = unitOf<Debug>(units);

@@ -7,7 +7,7 @@
 struct RegisterUnits;
 template <class Value> class SystemRegister;
 
-// The main configuration register of Pomeru, which no core implements. usersWrite: EL0 can write it.
+// Defines the main configuration register of Pomeru. It reads as 0, as no core implements Pomeru. usersWrite: EL0 can write it.
 void defineMainConfiguration(const RegisterUnits &units, const char *name, bool usersWrite);
 
 // Defines the debug registers of cores from before version 7. Software can program them, but no debug event ever comes of it. Returns those
@@ -18,5 +18,5 @@ std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegist
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineDebugRegistersWithoutHyp(const RegisterUnits &units);
 
 // Restricts software to the registers that it needs while the OS lock is set, after a loss of power, or while the platform reserves the
-// debug registers for debuggers.
+// debug registers for debuggers. Registers that are defined later stay open.
 void restrictDebugRegisters(const RegisterUnits &units);

@@ -23,7 +23,7 @@ TEST_F(CoreStateTest, RegistersLieWhereTheArchitectureOverlapsThem)
     const struct {
         const char *rule;
         void *address;
-        std::ptrdiff_t offset; // in bytes from V0; -1 if the register has no storage
+        std::ptrdiff_t offset; // in bytes from V0; -1 if there is no address to give: it must be null
     } cases[] = {
         {"S5 is the second quarter of V1", state.getNarrowRegisterAddress(s0 + 5), 16 + 4},
         {"D3 is the upper half of V1", state.getRegisterAddress(d0 + 3), 16 + 8},
@@ -47,6 +47,7 @@ TEST_F(CoreStateTest, ConditionFlagsPackIntoTheUpperBits)
     EXPECT_EQ(state.getNZCV(), 0xA0000000u);
 }
 
+// A core that a debugger halts in standby keeps the level of its output.
 TEST_F(CoreStateTest, StandbyOutputsFollowTheRunStateExceptWhileHalted)
 {
     std::string log;
@@ -73,6 +74,7 @@ TEST_F(CoreStateTest, EventOnTheSharedWireReachesAllCores)
     EXPECT_TRUE(other.eventRegister);
 }
 
+// Otherwise a callback that always postpones itself again would keep the core from going on.
 TEST_F(CoreStateTest, CallbackPostponedByACallbackWaitsForTheNextRound)
 {
     struct Callback : CoreState::AsyncCallback {
