@@ -14,7 +14,7 @@ enum Category : std::uint8_t {
 };
 
 // The returned texts are constants. For numbers without a name, the text says so.
-const char *categoryName(unsigned category); // "gimop_dp_imm"
+const char *categoryName(unsigned category); // the name of its major opcode, such as "gimop_dp_imm"
 const char *genericEnumName(unsigned category, unsigned operation); // the mnemonic, in lower case
 
 // The number of the operation with this name; -1 if there is none.

@@ -25,7 +25,7 @@ template <class Line> struct LineItem {
 
 template <class Line> class LineForms {
 public:
-    // heads are items that can stand first, and print the mnemonic or something in its place.
+    // heads are items that can stand first, and print the mnemonic with a suffix, another mnemonic, or the whole line.
     LineForms(std::span<const LineForm> rows, std::span<const LineItem<Line>> heads, std::span<const LineItem<Line>> items)
         : forms(categoryCount)
     {

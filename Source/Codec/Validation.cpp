@@ -36,14 +36,15 @@ template <unsigned lowestBit, unsigned count, unsigned last> bool immediateUpTo(
     return bits(record.immediate, lowestBit, count) <= last;
 }
 
-// For EXTR: whether the position of the lowest extracted bit lies within an element, which has 2^(selector - 1) bits.
+// For EXTR: whether the position of the lowest extracted bit lies within an element, which has 2^(selector - 1) bits. In plain EXTR,
+// the element is the whole register.
 bool isWithinElement(Record record)
 {
     const unsigned selector = bits(record.operands, 6, 1) | bits(record.operands, 8, 2) << 1;
     return selector && static_cast<std::uint32_t>(record.immediate) < 1u << (selector - 1);
 }
 
-constexpr unsigned lastCore = 33, lastCoprocessor = 15;
+constexpr unsigned lastCore = 33, lastCoprocessor = 15; // in A64, 31 is the zero register, 32 SP and 33 the PC
 
 constexpr struct {
     std::string_view name;
@@ -59,7 +60,7 @@ constexpr struct {
     {"rdhi", slotUpTo<26, lastCore>, 0x1000000e},
     {"rt", slotUpTo<20, lastCore>, 0x1000000f},
     {"rt2", slotUpTo<26, lastCore>, 0x10000010},
-    {"sort", [](Record record) { return bits(record.registers, 5, 3) <= 4; }, 0x10000016},
+    {"sort", [](Record record) { return bits(record.registers, 5, 3) <= 4; }, 0x10000016}, // size of vector registers
     {"acc", slotUpTo<20, lastCoprocessor>, 0x10000017},
     {"wrd", slotUpTo<20, lastCoprocessor>, 0x10000018},
     {"wrn", slotUpTo<8, lastCoprocessor>, 0x10000019},
@@ -78,7 +79,7 @@ constexpr struct {
     {"packs", [](Record record) { return bits(record.operands, 0, 5) == (record.operation ? 4 : 0); }, 0x10000040},
     {"testFlags", operandsUpTo<5, 4, 3>, 0x10000043},
     {"size", operandsUpTo<10, 3, 4>, 0x10000044},
-    {"type", [](Record record) { return (0xfebfffu >> bits(record.operands, 16, 5) & 1) != 0; }, 0x10000049},
+    {"type", [](Record record) { return (0xfebfffu >> bits(record.operands, 16, 5) & 1) != 0; }, 0x10000049}, // of vector elements
     {"list", [](Record record) { return static_cast<std::uint32_t>(record.immediate) < 0x10000; }, 0x10000051},
     {"scalar", immediateUpTo<16, 8, 15>, 0x10000054},
     {"constant", operandsUpTo<0, 4, 11>, 0x10000055},

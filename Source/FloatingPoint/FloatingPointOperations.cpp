@@ -4,8 +4,8 @@
 #include "FloatingPoint/OperationsInMode.h"
 #include "FloatingPoint/Round.h"
 
-// The operations that look up the core's modes when they are executed. Arithmetic has the others, with an instance for each combination of
-// rounding mode and flushing.
+// The operations that look up the core's modes when they are executed. The class Arithmetic has the others, with an instance for each
+// combination of rounding mode and flushing.
 
 template <class Format>
 static typename Format::Value packedExactly(const FloatingPointContext &context, Real x)
@@ -199,7 +199,7 @@ auto FloatingPointOperations<Format>::recipExponent(Value a) -> Value
     return sign | (~a & Format::infinity);
 }
 
-// --- Steps of Newton's iteration, in the arithmetic for vectors
+// --- Steps of Newton's iteration, in the standard modes of AArch32 vectors, whatever modes software has set
 
 template <class Format>
 auto FloatingPointOperations<Format>::step(Value a, Value b, bool ofSquareRoot) -> Value

@@ -40,7 +40,7 @@ public:
     // With alternate handling, these raise no exceptions.
     virtual Value recipStepFusedAlt(Value a, Value b) = 0;
     virtual Value rsqrtStepFusedAlt(Value a, Value b) = 0;
-    // mulAdd that raises no exceptions with alternate handling
+    // mulAdd for BFloat16 instructions, which raise no exceptions with alternate handling
     virtual Value mulAddAlt(Value a, Value b, Value addend) = 0;
 
     // --- For products of BFloat16 numbers. None of these raises exceptions. The sum is a0 * b0 + a1 * b1, rounded once if fused.
@@ -107,7 +107,7 @@ public:
     Value recipEstimate(Value a);
     Value rsqrtEstimate(Value a);
     Value recipExponent(Value a);
-    // Steps of Newton's iteration that round after each operation
+    // Steps of Newton's iteration that round after each operation, always in the standard modes
     Value recipStep(Value a, Value b) { return step(a, b, false); }
     Value rsqrtStep(Value a, Value b) { return step(a, b, true); }
 

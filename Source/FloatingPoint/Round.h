@@ -15,8 +15,8 @@ enum class TinyResult {
     Kept,
     Flushed,           // with alternate handling, only results that are still tiny after rounding
     FlushedAsBFloat16, // the same, but alternate handling also needs EBF
-    FlushedBeforeRounding,
-    FlushedAfterRounding,
+    FlushedBeforeRounding, // even with alternate handling
+    FlushedAfterRounding,  // even without it
 };
 
 struct RoundedInteger {

@@ -1,5 +1,5 @@
-// Loads Intel HEX files. Until the first valid record, a line of another kind means that the file has another format; after that, such
-// lines are skipped with a warning.
+// Loads Intel HEX files. Until the first record, a line that isn't one means that the file has another format; after that, such lines are
+// skipped with a warning. Data records with a wrong checksum or length are loaded, with a warning, too.
 
 #include "Loader/IntelHexLoader.h"
 

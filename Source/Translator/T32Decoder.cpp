@@ -14,7 +14,7 @@ void T32Decoder::decodeInstruction()
     }
     if (policy && current.size == 4 && static_cast<std::uint32_t>(current.address) == 0xFFFFFFFE)
         policy->warnings.note(UnpredictableWarning::InstructionWrapsAround);
-    if ((word & 0xFF0F0000) == 0xBF080000) { // IT, joined with the instruction that it makes conditional
+    if ((word & 0xFF0F0000) == 0xBF080000) { // IT and the next instruction, fetched as one: some cores join them while SCTLR.ITD is set
         current.itState = word >> 16 & 0xFF;
         word &= 0xFFFF;
     }
@@ -24,7 +24,8 @@ void T32Decoder::decodeInstruction()
     const bool isUnconditional = (word & 0xFFFFFF00) == 0xBE00 || (isMProfile() && isGateway()); // BKPT too
     if (inItBlock() && !isUnconditional && itState >> 4 < DecodedInst::always)
         beginConditional(itState >> 4, branchType());
-    // Outside IT blocks, the state tells that an interrupt stopped a transfer of several registers, which now begins again
+    // Outside IT blocks, the state tells that an interrupt stopped a transfer of several registers, which now begins again.
+    // Any other instruction is UNPREDICTABLE then.
     if (isMProfile() && itState && !inItBlock()) {
         if (!canHaveStoppedAt(itState >> 4))
             report(Unpredictable::Continuation);

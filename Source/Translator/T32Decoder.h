@@ -21,7 +21,7 @@ private:
         std::uint32_t mask, value;
     };
     bool matchesAny(std::initializer_list<Pattern> patterns) const;
-    BranchType branchType() const; // what kind of branch the instruction is if its condition holds
+    BranchType branchType() const; // what kind of branch the instruction is if its condition holds; trace tools are told of skipped ones, too
     bool cameWithVersion7() const; // whether earlier cores lack the instruction
 
     // --- The M profile

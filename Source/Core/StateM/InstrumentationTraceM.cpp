@@ -91,6 +91,7 @@ void InstrumentationTraceM::writePort(std::uint64_t value, const Access &access)
     const bool isForbidden = !access.isPrivileged && privilegedPorts >> port / 8 & 1;
     if (!(enabledPorts[port / portsOfPage] >> port % portsOfPage & 1) || isForbidden || !core.debug->mayLook())
         return;
+    // A packet only has room for the number within a page of 32 ports. Where there are more, another packet names the page first.
     if (core.debug->getConfiguration().instrumentationPorts > portsOfPage)
         send(Extension, static_cast<std::uint8_t>((port & 0xF1) | 0x10) >> 1, 0);
     send(Instrumentation, static_cast<std::uint8_t>(port << 3 | sizeCode), static_cast<std::uint32_t>(value));

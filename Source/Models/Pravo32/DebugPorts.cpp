@@ -118,7 +118,7 @@ DebugPorts::Place DebugPorts::placeOf(std::uint64_t address, bool isRead) const
             return {};
         if (model == DabroUP)
             return {windowOf(0, false)};
-        const bool isOfTable = offset < firstUnit && model != DabroMP; // DabroMP has its units there a second time
+        const bool isOfTable = offset < firstUnit && model != DabroMP; // in place of the table, DabroMP has its units a second time
         return isOfTable ? Place{const_cast<DebugRomTable *>(&table)} : Place{windowOf(core, isOfMonitors), qx::Tx_Result::SlaveError};
     }
 

@@ -32,7 +32,7 @@ private:
 
     struct Unit {
         std::unique_ptr<ClassicRegisterBlock> registers;
-        std::unique_ptr<ClassicMonitorBlock> monitors; // null where debuggers can't reach them
+        std::unique_ptr<ClassicMonitorBlock> monitors; // null on products whose monitors debuggers can't reach
         const CoreStateRuvel *core = nullptr;
         bool isHalted = false;
     };
@@ -51,7 +51,7 @@ private:
     void onOutside(kq::Signal::State level);
     void onSoftware(kq::Signal::State level);
     template <class Transaction>
-    qx::Tx_Result access(const Transaction &transaction, bool isDebugger);
+    qx::Tx_Result access(const Transaction &transaction, bool isDebugger); // isDebugger: the simulation's, not one behind "paddrdbg31"
     qx::Tx_Result read(qx::ReadTransaction transaction) { return access(transaction, false); }
     qx::Tx_Result debugRead(qx::ReadTransaction transaction) { return access(transaction, true); }
     qx::Tx_Result write(qx::WriteTransaction transaction) { return access(transaction, false); }

@@ -57,7 +57,7 @@ struct MProfileDescription {
     MemoryPortsM::Configuration memoryPorts{};
     std::array<CoreCacheConfiguration::CoupledMemory, 2> coupledMemories{}; // the instruction memory first
     MProfileSettings settings{};
-    ArchitectureChoices unpredictable{.hasArchitectureChoices = false}; // instructions are executed as they are decoded
+    ArchitectureChoices unpredictable{.hasArchitectureChoices = false}; // UNPREDICTABLE instructions are executed as decoded, unless the model chooses otherwise
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
     bool ignoresFixedBitsOfOvalin = false;                          // see there, too
     std::vector<std::span<const PortRow<ProcessorM>>> ports{}; // besides those that every core has
@@ -84,7 +84,7 @@ public:
 
         std::array<kq::Signal, interruptInputs> interrupts;
         kq::ValuePort cacheValidation; // platforms drive it, but nothing depends on it
-        kq::Signal traceReset; // for a trace unit, which gets resets as an event
+        kq::Signal traceReset; // of the trace unit, a plug-in, which hears of it by the trace source "SIGNAL"
         kq::Signal nmi, reset, wait, floatingPointDisable, protectionDisable, bigEndian;
         std::array<kq::Signal, MProfileSettings::LockCount> locks;
         kq::ValuePort vectorTables[2];     // address of each security state's vector table after a reset
@@ -154,8 +154,8 @@ private:
     std::array<CachePlace, 2> cachePlaces;
     std::vector<std::unique_ptr<CacheView>> cacheViews;
     void placeCaches();
-    bool hasAdmittedDebuggers = false; // whether any access of theirs was permitted since protection last changed
-    bool hasNewCaches = false; // the next access has to check them
+    bool hasAdmittedDebuggers = false; // external debuggers may keep a permitted way to memory, which ends when protection changes
+    bool hasNewCaches = false; // caches were connected: the next access checks that the other settings allow them
     void lookAtNewCaches()
     {
         if (std::exchange(hasNewCaches, false))

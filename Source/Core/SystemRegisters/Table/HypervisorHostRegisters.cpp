@@ -11,7 +11,7 @@ namespace {
 
 constexpr Rule *trapsPartitions = [](const RegisterUnits &units) { return unitOf<MemoryPartitions>(units).monitors.get(); };
 
-// An alias has the name of the lower level's register, followed by a 2.
+// An alias has the name of the lower level's register, followed by a 2. aliasForHost() makes its encoding from the lower one.
 constexpr struct {
     const char *description;
     SysRegEncoding lower, el2;
@@ -30,7 +30,7 @@ constexpr struct {
     {"MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
     {"AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
     {"TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, toEL3WhenClear<&State::scr, 26>},
-    {"TFSR_EL1 alias", {3, 0, 6, 5, 0}, {3, 4, 6, 5, 0}, {}, toEL3WhenClear<&State::scr, 26>},
+    {"TFSR_EL1 alias", {3, 0, 6, 5, 0}, {3, 4, 6, 5, 0}, {}, toEL3WhenClear<&State::scr, 26>}, // the encoding that it had at first
     {"VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // only some products have it
     {"CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
@@ -85,7 +85,7 @@ public:
     const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
     {
         constexpr std::uint32_t host = 1u << 2; // HCR_EL2.E2H
-        if (level < 3) // where a host has no other names
+        if (level < 3) // at EL3, the name always means the lower register
             unless.push_back({&state.hcr.written.high, host});
         return level ? lower->getStorage(unless, level) : nullptr;
     }
@@ -128,7 +128,7 @@ void defineHostRegisters(const RegisterUnits &units)
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
         if (hosted->lower->isContextChanging())
             alias.markContextChanging();
-        if (alias.getName() == "TFSR_EL12") // the only alias whose fields debuggers show
+        if (alias.getName() == "TFSR_EL12") // debuggers show the fields of TFSR_EL12, but of no other alias
             for (const RuvelSystemRegister::Field &field : hosted->lower->getFields())
                 alias.addField(field);
     }
