@@ -4,7 +4,8 @@
 #include <string>
 
 // Maintenance of this cache alone. An instruction cache gives up lines by invalidateInstructions(), also when another master's DVM message
-// asks for that. reportIfInReset() only reports DVM messages that come while the cache is held in reset.
+// asks for that. While the cache is held in reset, it ignores maintenance, and mostly reports that. Only maintainAll() still takes
+// effect, if it is to invalidate without cleaning. reportIfInReset() does nothing but report DVM messages that come meanwhile.
 
 namespace cache {
 
@@ -17,9 +18,10 @@ bool reaches(std::uint32_t space, std::uint32_t line)
     return space == line || space == root || line == nonSecure;
 }
 
+// Ends most messages that an operation by address or by set and way was ignored because the cache is held in reset.
 constexpr const char *note = "\n           (NOTE that this might be part of a clean-and-invalidate but the cache can't tell.)\n";
 
-// Describes an operation by address or by set and way, in the message that it was ignored because the cache is held in reset.
+// Describes the operation in these messages.
 std::string describe(const Cache::Maintenance &operation, const std::string &place, const std::string &operand)
 {
     const bool onlyCleans = !operation.invalidates;

@@ -1,5 +1,5 @@
 // Writes calls of the simulator's functions (QUORIN_HOST_CALL) into generated code. The first four arguments are passed in registers, the
-// others on the stack.
+// others on the stack. With more than four arguments, none may be a memory operand relative to rsp, which changes before they are read.
 
 #include "HostCode/HostCallBuilder.h"
 
@@ -94,7 +94,8 @@ void emitHostCall(CodeGen &code, const void *function, std::initializer_list<Hos
     const unsigned depth = code.stackDepth;
     ++code.hostCalls;
     const void *const inR10 = std::exchange(code.inR10, nullptr);
-    // The return address of the call that entered this code is on the stack, too.
+    // The stack has to be aligned to 16 bytes. "depth" counts the words that the generated code has pushed; the return address of the call
+    // that entered this code is one more.
     const unsigned padding = (depth + 1 + onStack) % 2 * 8;
 
     if (onStack && padding)

@@ -41,13 +41,14 @@ constexpr Encoding ofOtherProfiles[] = {
 };
 
 // A field of an identification register (ID_ISAR) that says which instructions the core has: the register's index in featureRegisters, and
-// the field's lowest bit.
+// the field's lowest bit. In the order below, the fields are ID_ISAR1.Extend, ID_ISAR2.MultS and MultU, and ID_ISAR3.Saturate and SIMD.
 struct Field {
     std::uint8_t number, shift;
 };
 constexpr Field extensions{9, 12}, signedProducts{10, 16}, unsignedProducts{10, 20}, saturation{11, 0}, parts{11, 4};
 
-// What the field of a calculation must say at least; the first row that fits counts. A calculation without a row needs the DSP extension.
+// What the field of a calculation must say at least; the first row that fits counts. Other instructions whose highest byte is 0xFA or
+// 0xFB need the DSP extension.
 constexpr struct {
     Encoding encoding;
     Field field{};
@@ -103,7 +104,7 @@ bool T32Decoder::decodeVersion8M()
         if (!features.hasSecurityExtension || state.nonSecure)
             replaceWithUndefined();
         else if (features.hasFloatingPoint()) {
-            synchronizes = true; // a watchpoint may have been hit
+            synchronizes = true; // the instruction accesses memory, so a watchpoint may have been hit
             emit<&Op::moveFloatingPointContext>(bit(20), field(19, 16));
         }
         return true;

@@ -14,7 +14,7 @@ using cp::SerializationInterface;
 
 namespace {
 
-// The states of an interrupt. With "_LVL", it is pending only because its line is high.
+// The states of an interrupt, by the names that checkpoints have for them. With "_LVL", it is pending only because its line is high.
 constexpr const char *stateNames[] = {"INACTIVE", "PENDING", "PENDING_LVL", "ACTIVE", "ACTIVEPENDING", "ACTIVEPENDING_LVL"};
 enum { Pending = 1, PendingByLevel = 2, Active = 3 };
 
@@ -113,8 +113,9 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     serializer.end_array("PPIs");
 }
 
-// The level of a latched or edge-triggered interrupt has no effect now, but counts again when the latch is cleared or software makes the
-// interrupt level-sensitive. So it is saved with the line, in bit 0: bit 1 is set if it differs from that.
+// Bit 0 is the level of the input line. Bit 1 is set if the interrupt's noticedLevel differs from that. Only latched and edge-triggered
+// interrupts need bit 1, as the state of others ("FSM") tells noticedLevel. It has no effect while they are so, but counts again when the
+// latch is cleared or software makes the interrupt level-sensitive.
 void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
 {
     const bool isHidden = interrupt.latched || interrupt.isEdge;

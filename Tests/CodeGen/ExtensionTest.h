@@ -135,7 +135,8 @@ protected:
                 std::memcpy(b.vectorRegister(i), registers + operands[i].offset(), operands[i].bytes());
             }
             // In half of the rounds the control bits of FPSCR are 0, as most programs leave them, so that translated code can use the
-            // host's own arithmetic. "ofHalves" are the control bits for half-precision numbers.
+            // host's own arithmetic. "ofHalves" are the control bits for half-precision numbers (AHP and FZ16). In most
+            // rounds the inexact flag is set beforehand: some translated code only uses the host's arithmetic then.
             constexpr U32 ofHalves = 1u << 26 | 1u << 19;
             const U32 control = round % 2 ? random() & 0x07C80000 : 0, status = round % 4 ? inexact : 0;
             a.writeFpscr(control | status);

@@ -1,5 +1,8 @@
 // Tests connectors, by which components call each other: who is called, in which order, and whose answer counts. Ports are groups of
 // connectors.
+//
+// a.connectTo(b) puts b downstream of a. A call on a slave connector goes downstream, one on a master connector upstream. Both also reach
+// the implementations that are bound to the connector itself.
 
 #include "Framework/Port.h"
 #include "Framework/Signal.h"

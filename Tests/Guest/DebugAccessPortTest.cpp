@@ -57,6 +57,7 @@ struct Tool {
 
 }
 
+// The tool halts the core and has it store 1 MiB of words in its memory, as debuggers load programs. Then the core goes on.
 TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
 {
     constexpr std::uint64_t registers = 0x10000, triggers = 0x20000, loaded = 0x100000;
@@ -87,7 +88,7 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
         write(triggers + 0x10, 1);
 
         write(DTRRX, loaded);
-        write(EDITR, 0xD5330500); // mrs x0, dbgdtrrx_el0
+        write(EDITR, 0xD5330500); // mrs x0, dbgdtrrx_el0: the address at which the core stores the words that follow
         waitFor(isReady, isReady);
         write(EDSCR, memoryAccess);
         for (const std::uint32_t word : image)
@@ -104,7 +105,8 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
     machine.read(loaded, found.data(), found.size() * 4);
     EXPECT_EQ(found, image);
 
-    const Directory directory; // the tool's work is done: a restored machine mustn't start it again
+    // The tool's work has ended by itself. Restoring a checkpoint mustn't start it again.
+    const Directory directory;
     machine.save(directory.name());
     machine.restore(directory.name());
     machine.run(1000);

@@ -8,6 +8,8 @@
 #include <iterator>
 
 // The levels of a core's input signals, as the platform drives them. Test benches can force a signal to a level, or keep it from changing.
+// A signal that is no longer forced gets the level that the platform drives. One that is no longer ignored keeps its level until the
+// platform drives it again.
 
 using enum CoreSignal;
 
@@ -61,6 +63,7 @@ void InputSignals::set(CoreSignal signal, bool level)
     core.wakeScheduler();
 }
 
+// Like set(), this changes forced and ignored signals, too.
 void InputSignals::setInterrupts(std::uint32_t mask, bool level)
 {
     constexpr CoreSignal signals[] = {Fiq, VirtualFiq, Irq, VirtualIrq, SystemError, VirtualSystemError};

@@ -8,11 +8,12 @@ namespace {
 
 using Traps = FineGrainedTraps;
 
-// A trap bit with its name for debuggers, and the register or instruction that it traps. Some bits trap while they are clear.
+// A trap bit with its name for debuggers, and the register or instruction that it traps. Some bits trap while they are clear:
+// debuggers show their names with an "n" in front.
 struct Bit {
     unsigned number;
     const char *name;
-    const char *trapped = nullptr; // null: the name says it
+    const char *trapped = nullptr; // null: the name and " to EL2"
     const char *trappedWrites = trapped;
 };
 
@@ -44,6 +45,7 @@ constexpr Bit instructionBits[] = {
     {55, "BRBINJ", "BRB INJ"}, {56, "BRBIALL", "BRB IALL"},
 };
 
+// Scripts for debuggers may rely on the texts, so the misspelt PVMOSCLR_EL0 and PVMOSSET_EL0 stay.
 constexpr Bit debugBits[] = {
     {0, "DBGBCRn_EL1", "DBGBCR<0-15>_EL1 to EL2"}, {1, "DBGBVRn_EL1", "DBGBVR<0-15>_EL1 to EL2"}, {2, "DBGWCRn_EL1", "DBGWCR<0-15>_EL1 to EL2"}, {3, "DBGWVRn_EL1", "DBGWVR<0-15>_EL1 to EL2"}, {4, "MDSCR_EL1"}, {5, "DBGCLAIM", "DBGCLAIMCLR_EL1 and DBGCLAIMSET_EL1 to EL2"},
     {6, "DBGAUTHSTATUS_EL1"}, {7, "DBGPRCR_EL1"}, {8, "OSLAR_EL1"}, {9, "OSLSR_EL1"}, {10, "OSECCR_EL1"},
@@ -77,7 +79,8 @@ constexpr Bit activityBits[] = {
 };
 
 // In HFGRTR_EL2 and HFGWTR_EL2, debuggers also see the trap bits of registers that the core lacks, except those for writes of read-only
-// registers. In the other trap registers, that holds for two bits only.
+// registers. In the other trap registers, that only holds for AMCNTEN1 in HAFGRTR_EL2 and
+// TRCIDRn in HDFGWTR_EL2.
 constexpr bool isAlwaysShown(Traps::Register reg, unsigned number)
 {
     constexpr std::uint64_t readOnly = 0x45001624c604; // AIDR_EL1, CCSIDR_EL1 and so on
