@@ -35,7 +35,8 @@ public:
         set(spsrEL1, 0x340); // EL0, IRQs can come
     }
 
-    // Writes an exception handler that saves the application's registers, executes the body and returns to the application.
+    // Writes an exception handler that saves the application's registers, executes the body and returns to the application. The return, which
+    // restores the registers, is written first, at a place of its own.
     void handler(std::uint64_t vector, const std::function<void()> &body)
     {
         constexpr std::uint64_t restore = 0x3800;
@@ -56,6 +57,7 @@ public:
         addConstant(21, 21, 1);
         store(21, 20);
     }
+    // Ends the kernel's start by entering the application, whose code the body writes. It is repeated for ever.
     void atApplication(const std::function<void()> &body)
     {
         eret();
@@ -81,7 +83,8 @@ Kernel systemCalls()
 }
 
 // The kernel switches from process to process. Each process has translation tables and an address space identifier (ASID) of its own, and
-// works on four pages of its own.
+// works on four pages of its own. Few and many processes are measured, as the simulator keeps some of its tables only for the address spaces
+// that were used last.
 template <unsigned processes>
 Kernel processSwitches()
 {

@@ -82,6 +82,7 @@ constexpr kq::EnumName requestErrors[] = {
     {11, "InterruptRequestError_LPI_OFF"}, {12, "InterruptRequestError_PHYSICALID_OOR"},
     {13, "InterruptRequestError_TGT_OOR"}, {14, "InterruptRequestError_CHIP_OFFLINE_OOR"},
 };
+// Operations that translation services send to redistributors
 constexpr kq::EnumName routingKinds[] = {
     {0, "VSGISet"}, {1, "VSGIClear"}, {2, "VSGIConfig"}, {3, "VMAPP"}, {4, "VMOVP"}, {5, "VMOVPperform"},
     {6, "SetLPI"}, {7, "ClrLPI"}, {8, "InvLPI"}, {9, "InvAllLPI"}, {10, "MovLPI"}, {11, "MovAllLPI"},

@@ -31,7 +31,7 @@ public:
     qx::FrameObserver *next = nullptr; // another observer of accesses; null if there is none
     // Set when an access was refused: the register doesn't exist, or can't be read or written.
     bool hasRefused = false;
-    // While a test resets the unit silently: it fires no events and drives no signals.
+    // Set while the unit is reset only to test checkpoints: it fires no events then, and units that ask this drive no signals.
     bool isSilent = false;
 
     template <class... Values>

@@ -22,7 +22,7 @@ struct Clocks : testing::Test {
 
     Simulation simulation;
     kq::MasterClock master{"top:master", &simulation};
-    Divider divider{"top:divider", &simulation, 3, 2};
+    Divider divider{"top:divider", &simulation, 3, 2}; // 3/2 of the master's 1 Hz
 };
 
 // The owner of a timer: counts the timer's calls. It has the timer repeat its interval "repeats" times.
@@ -33,7 +33,7 @@ struct Owner {
     std::uint64_t interval = 0;
 };
 
-// A checkpoint that can hold a single text.
+// A checkpoint that keeps a single text and drops all else. Timers save their ticks to go as text: "None" while they aren't set.
 struct Store : cp::SerializationInterface {
     std::string text;
     bool saving = true;

@@ -359,8 +359,8 @@ private:
     bool isOfAddress(std::uint32_t number) const;
     bool isHere(std::uint32_t number) const;
     bool matchesBreakpoint(std::uint32_t number);
-    bool isHiddenByVector() const;
-    bool isHiddenByBreakpoint();
+    bool isHiddenByVector() const; // a breakpoint at the PC, by a vector catch there
+    bool isHiddenByBreakpoint();   // a vector catch at the PC, by a breakpoint there
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
     void noteWatchedAddress(std::uint64_t address);
     // Warn of settings that the architecture leaves unpredictable.
@@ -368,7 +368,7 @@ private:
     void warnOfWatchpoint(const Point &watchpoint) const;
     void warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const; // before version 8
     std::uint32_t withPartner(std::uint32_t control, bool isOfBreakpoint) const;
-    bool isCaughtForEver(std::uint32_t vector) const;
+    bool isCaughtForEver(std::uint32_t vector) const; // the abort that reports the catch would be caught, too
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
     std::optional<std::uint32_t> findCaughtVector() const; // the vector at the PC, as four times the number of its bit in DBGVCR
     void reportVector(std::uint32_t vector) { events.fire(3, vector); }

@@ -63,7 +63,7 @@ private:
 
     std::uint32_t sizeOf(std::uint32_t group) const;
     void hold(bool isToBeHeld);
-    void coreStops(kq::Signal::State level);
+    void coreStops(kq::Signal::State level); // for a reset
     // The counter of ticks stops while the core sleeps, as that of cycles does: software compares them to find out how fast the core runs.
     void coreSleeps(kq::Signal::State level);
     bool isCounting(std::uint32_t group, std::uint32_t index) const;

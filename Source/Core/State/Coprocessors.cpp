@@ -75,7 +75,8 @@ Coprocessor::Status Coprocessors::transfer(std::uint32_t instruction)
     return status == Coprocessor::Aborted || isException(status) ? static_cast<Coprocessor::Status>(status) : Coprocessor::Undefined;
 }
 
-// Executes CDP, MCR, MRC, MCRR and MRRC for a coprocessor of the platform. Only MCR can end in a data abort.
+// Executes CDP, MCR, MRC, MCRR and MRRC for a coprocessor of the platform. Only MCR can end in a data abort:
+// if another function returns Aborted, the instruction is UNDEFINED.
 std::uint32_t Coprocessors::transferRegisters(const Coprocessor &coprocessor, std::uint32_t instruction)
 {
     const std::uint32_t first = field(instruction, 12, 4), second = field(instruction, 16, 4);

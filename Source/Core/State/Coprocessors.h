@@ -10,7 +10,7 @@ class CoreState;
 // A coprocessor that a platform attaches to a core. For each kind of instruction it has a function that executes it, and one that is called
 // before to check it; either may be missing. The upper half of "instruction" is the first halfword.
 struct Coprocessor {
-    enum Status : std::uint32_t {
+    enum Status : std::uint32_t { // results; First, Next and Nothing are also phases, which the core passes
         Done = 0, Undefined = 1, Aborted = 2, More = 3, First = 4, Next = 5,
         TrapToEL1 = 7, TrapToEL2 = 8, TrapToEL3 = 9, DebugTrap = 11, // exceptions in place of the instruction
         Nothing = 12,
@@ -18,7 +18,7 @@ struct Coprocessor {
     template <class... Arguments>
     struct Operation {
         std::uint32_t (*perform)(void *context, std::uint32_t instruction, Arguments...) = nullptr;
-        std::uint32_t (*check)(void *context, std::uint32_t instruction, std::uint32_t phase) = nullptr;
+        std::uint32_t (*check)(void *context, std::uint32_t instruction, std::uint32_t phase) = nullptr; // always First
     };
 
     void *context = nullptr;

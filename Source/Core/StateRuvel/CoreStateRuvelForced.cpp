@@ -8,8 +8,8 @@
 #include <iterator>
 #include <utility>
 
-// Exceptions and interrupts that a test bench dictates, to compare the core with the hardware design. The last functions don't need a test
-// bench: they tell which interrupts are pending, and which the core would take.
+// Exceptions and interrupts that a test bench dictates, to compare the core with the hardware design. The last two functions tell the test
+// bench which interrupts are pending, and which the core would take. Without a test bench, the core doesn't use them.
 
 void CoreStateRuvel::forcedEventsChanged()
 {
@@ -25,7 +25,7 @@ bool CoreStateRuvel::takeForcedException()
 {
     constexpr std::uint32_t implementationDefined = 0x1Fu << 26 | 1u << 25;
     if (forced->interruptToTake)
-        endForcedInterrupt(); // the wanted interrupt couldn't be taken: others can be, from now on
+        endForcedInterrupt(); // the wanted interrupt couldn't be taken: it is given up, and no longer keeps others from being taken
     if (isHalted)
         return false;
     if (std::exchange(forced->trapsNext, false) && features.hasEL3)

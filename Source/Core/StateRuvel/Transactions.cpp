@@ -247,7 +247,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
     core.x[resultRegister] = cause;
     core.writtenRegisters[resultRegister] = 1;
     core.pc = behindStart;
-    if (core.getRunState() == CoreRunState::StandbyWfe) // the WFE was in the transaction, and is undone, too
+    if (core.getRunState() == CoreRunState::StandbyWfe) // the core sleeps by a WFE in the transaction, which is undone, too
         core.setRunState(CoreRunState::Running);
     core.runFlags |= RunFlag::LookOnce;
 }

@@ -96,7 +96,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     constexpr std::uint32_t smallestLevel1Sets = 4;
     const bool isOfCluster = cluster.getBool("has_cluster_l1cache_size");
     const auto ofLevel1 = [&](const char *name) { return (isOfCluster && !core.contains(name) ? cluster : core).getUint32(name); };
-    // Products can give a core's own level 2 cache a size, but no other parameters: those are the cluster's.
+    // A core's own level 2 cache is described by the core's parameters. Some products only have its size there: the ways are the cluster's.
     const auto ofLevel2 = [&](const char *name) { return (core.contains(name) ? core : cluster).getUint32(name); };
     const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
     const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen");
@@ -188,14 +188,14 @@ CacheDescriptor describeLevel3(const kq::ParameterMap &cluster, CacheDescriptor:
     std::uint32_t size = cluster.getUint32("l3cache-size"), ways = cluster.getUint32("l3cache-ways");
     if (cluster.contains("dxm_kind") && cluster.getString("dxm_kind").starts_with('C')) {
         constexpr std::uint32_t smallestOfThreeQuarters = 0x180000, usualWays = 16;
-        if (cluster.getUint32("num_nodes") == 0) // the core is connected directly
+        if (cluster.getUint32("num_nodes") == 0) // the core is connected directly to the bus, without a level 3 cache
             size = 0;
         for (std::uint32_t threeQuarters = smallestOfThreeQuarters; threeQuarters <= 8 * smallestOfThreeQuarters; threeQuarters *= 2)
             if (size == threeQuarters && ways == usualWays)
                 ways = usualWays * 3 / 4;
     }
     CacheDescriptor level3 = describeShared(kind, {size, ways, lineLength});
-    level3.lineLengthCode = lineLength - 2; // needed even without any lines: the cores' caches are kept coherent here
+    level3.lineLengthCode = lineLength - 2; // even if the cache is absent: the unit in its place still keeps the cores' caches coherent
     level3.latencies = readLatencies(cluster, "l3cache");
     return level3;
 }

@@ -21,7 +21,7 @@ SystemRegisterAccessControl *monitorRule(const RegisterUnits &units)
 constexpr Rule *forUser = monitorRule<&Monitor::userAccess>, *highestWrites = monitorRule<&Monitor::writeAccess>;
 
 bool hasAuxiliary(const CoreFeatures &features) { return features.activityMonitors.auxiliaryCounters != 0; }
-bool hasOffsets(const CoreFeatures &features) { return features.hasActivityOffsets; }
+bool hasOffsets(const CoreFeatures &features) { return features.hasActivityOffsets; } // from version 1.1 of the monitors on, like AMCG1IDR
 
 constexpr Row rows[] = {
     {"AMCR_EL0", "Activity Monitor Control Register", {3, 3, 13, 2, 0}, {el0, highestWrites, forUser, tamEl2, tamEl3}, unit<&Monitor::readControl, &Monitor::writeControl>},
