@@ -665,7 +665,7 @@ private:
     bool watchesLoops = false; // branches back are counted in this translation
 
     std::uint32_t placeOfTarget = 0; // index of a jump target while proceedFromPlace searches for it
-    bool hasLeftWithinBlock = false;
+    bool hasLeftWithinBlock = false; // for an instruction that has no translation yet
     struct {
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // as proceed, without a check of the time

@@ -6,6 +6,7 @@ namespace GICv3 {
 
 namespace {
 
+// SGIs. The private interrupts that follow them are PPIs.
 constexpr bool isSoftware(std::uint32_t id) { return id < firstPrivate; }
 
 // GICD_NSACR has a permission for each Secure interrupt. An access by Non-secure software needs at least the value named here.
@@ -75,7 +76,8 @@ void DistributorInterruptSet::setKinds(std::uint32_t firstId, std::uint32_t kind
     }
 }
 
-// Missing interrupts count, too: software reads them as members of group 0.
+// Whether an access reaches any interrupt of the register. If not, software has used registers that don't fit
+// the interrupts' routing, which is reported. Missing interrupts count, too: software reads them as members of group 0.
 bool DistributorInterruptSet::isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
 {
     for (std::uint32_t id = firstId; id < firstId + 32 / bitsOf(field); ++id)

@@ -14,7 +14,7 @@ namespace GICv3 {
 // The configuration and state of one interrupt.
 struct DistributorInterrupt {
     bool isImplemented = true;
-    bool isLocked = false; // software can't change its group and, while that is group 0, nothing but nonSecureAccess
+    bool isLocked = false; // by an input signal: software can't change its group and, while that is group 0, nothing but nonSecureAccess
     bool isGroup1 = false;
     bool isSecureGroup1 = false; // Secure group 1 instead of group 0
     bool isEnabled = false;

@@ -197,9 +197,9 @@ std::uint32_t MemorySpace::write(std::uint64_t address, const void *buffer, std:
     const std::uint32_t moved = transferInOrder<qx::AccessWrite>(address, copy.data(), unitSize, count);
     if (moved) {
         memory.coreMemoryChanged();
-        memory.getInstructionSide()->synchronize(); // else the core would only see changed code at its next synchronisation
+        memory.getInstructionSide()->synchronize(); // so that the core runs changed code at once, not only after its next ISB or exception
         if (InnerShareableDomain *const domain = memory.getExclusiveMonitor().getDomain())
-            domain->codeWasReplaced();
+            domain->codeWasReplaced(); // the same for the other cores
     }
     return moved;
 }

@@ -40,8 +40,8 @@ public:
     std::uint64_t getMaxAddress() const;
     unsigned getAddressBits() const { return static_cast<unsigned>(std::bit_width(getMaxAddress())); }
     bool isPhysical() const { return id >= SecurePhysical; }
-    // The states in which the core executes code at such addresses: a bit for each exception level, or none for all; Non-secure is bit 0,
-    // Secure bit 1. False if the space isn't virtual.
+    // The states in which the core executes code at such addresses. "levels" has a bit for each exception level; 0 means all levels. In
+    // "securityStates", Non-secure is bit 0 and Secure bit 1. False if the space isn't virtual.
     bool getStates(std::uint8_t &levels, std::uint8_t &securityStates) const;
 
     // Units of 1, 2, 4, 8 or 16 bytes from an address that is a multiple of their size. The result counts the units
@@ -55,7 +55,7 @@ public:
     };
     // Finds the page of a virtual address; none when it isn't mapped.
     std::optional<Page> findPage(std::uint64_t address);
-    bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes);
+    bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes); // as toPhysical()
 
 private:
     template <class Access>

@@ -43,7 +43,7 @@ private:
     // The bits that should all be 0, or all 1; otherwise the instruction is reported as UNPREDICTABLE.
     void expectZero(unsigned high, unsigned low);
     void expectOnes(unsigned high, unsigned low);
-    // Adds a check for instructions that aren't allowed in a transaction: if one is active, it fails for this cause.
+    // For instructions that aren't allowed in a transaction: adds a check that makes an active transaction fail, for this cause.
     void failTransaction(std::uint64_t cause, const char *instruction);
 
     // --- Data processing with a constant
@@ -92,11 +92,11 @@ private:
     Reg vn() const { return {guest::v0 + bits(9, 5)}; }
     Reg vm() const { return {guest::v0 + bits(20, 16)}; }
     VectorForm vectorForm(VectorElement element, std::uint32_t size, VectorShape shape = VectorShape::Same) const;
-    bool isVectorOfOne(std::uint32_t size) const;
+    bool isVectorOfOne(std::uint32_t size) const; // a single 64-bit element, which is UNDEFINED
     void checkVectorAccess(bool allowedWhileStreaming = false);
     void decodeVector();
 
-    MergeRegister mergeRegister(VectorTwoSource operation, const VectorForm &form) const; // for FPCR.NEP
+    MergeRegister mergeRegister(VectorTwoSource operation, const VectorForm &form) const; // gives the bits above a scalar result (FPCR.NEP)
     void queueVectorThreeSame(VectorTwoSource operation, const VectorForm &form);
     void decodeVectorThreeSame();
     void decodeVectorThreeSameHalf();
@@ -104,7 +104,7 @@ private:
     void decodeVectorThreeDifferent();
     void decodeVectorThreeSameExtra();
 
-    bool mayMergeScalar() const; // for FPCR.NEP
+    bool mayMergeScalar() const; // whether the destination can keep its bits above a scalar result (FPCR.NEP)
     void queueVectorOneSource(VectorOneSource operation, const VectorForm &form);
     void decodeVectorTwoRegisters();
     void decodeVectorTwoRegistersHalf();
@@ -180,5 +180,5 @@ private:
     void decodeLegacyMemoryTags(); // as decodeLegacyTagBlock()
     void decodeMemoryCopySet();
     void queuePrefetch(std::int32_t offset, Reg base);
-    void reportOverlap(std::uint32_t field1, std::uint32_t field2);
+    void reportOverlap(std::uint32_t field1, std::uint32_t field2); // two fields (Overlap::Rn ...) name the same register: UNPREDICTABLE
 };

@@ -119,7 +119,7 @@ protected:
     };
     static BarrierScope barrierScope(std::uint32_t option);
     // Sets the branch type that the next instruction checks if it is the target of an indirect branch (FEAT_BTI).
-    void queueBranchTypeUpdate(bool explicitly, bool link, bool fromX16OrX17);
+    void queueBranchTypeUpdate(bool explicitly, bool link, bool fromX16OrX17); // explicitly: by an indirect branch; otherwise it has no type
     void setBranchTypeArguments(bool link, bool fromX16OrX17);
 
     // Syndromes of trapped instructions, in the layout of ESR.

@@ -40,7 +40,7 @@ private:
 
     // --- Version 8.1 of the M profile
     bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
-    bool decodeOvalin(); // false if the instruction isn't one of these
+    bool decodeOvalin(); // instructions of version 8.1 of the M profile; false if it isn't one of these
     // Whether the instruction is a floating-point calculation, on a core that has vectors but no floating-point unit: such a core can only
     // move, load and store the registers.
     bool lacksCalculation() const;

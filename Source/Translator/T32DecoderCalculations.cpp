@@ -62,7 +62,7 @@ void T32Decoder::decodeDataProcessing(const ShifterOperand &operand)
     emit<&Op::dataProcessing>(operation, setFlags, rd, rn, operand);
 }
 
-// In the M profile and before version 8, the stack pointer can only be moved, compared and added to.
+// Before version 8, and in the M profile of any version, the stack pointer can only be moved, compared and added to.
 void T32Decoder::checkStackPointer(DataOperation operation, bool setFlags, Reg rd, Reg rn, const ShifterOperand &operand)
 {
     using enum DataOperation;
@@ -92,7 +92,7 @@ void T32Decoder::decodeDataProcessingPlainImmediate()
         const std::uint32_t halfword = bits(19, 16) << 12 | immediate;
         return isUpper ? emit<&Op::moveKeepHalfword>(rd, halfword, 1) : emit<&Op::moveImmediate>(rd, halfword);
     }
-    // ADDW and SUBW, which compute addresses relative to the PC too
+    // ADDW and SUBW; with the PC for Rn, these are ADR
     if (bits(21, 20) != (isUpper ? 2 : 0))
         return replaceWithUndefined();
     const Reg rn = baseField(19, 16);
@@ -200,7 +200,7 @@ void T32Decoder::decodeMultiply()
 {
     Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0), ra = accumulator(15, 12);
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
-    const bool low = bit(4); // chooses between two variants of most groups
+    const bool low = bit(4); // in most groups, chooses between two variants, such as with and without rounding
     constexpr std::uint32_t variants[] = {2, 4, 2, 2, 2, 2, 2, 1};
     if (operation >= variants[group])
         return replaceWithUndefined();

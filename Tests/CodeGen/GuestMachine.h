@@ -15,7 +15,7 @@ class GuestMemory final : public AccessCode {
 public:
     static constexpr std::uint64_t base = 0x1000;
     std::uint8_t bytes[256] = {};
-    std::uint32_t exclusiveStatus = 1; // the outcome of exclusive stores: 1 if they are performed, 2 if they fail
+    std::uint32_t exclusiveStatus = 1; // what AccessCode has exclusive stores return: 1 if they are performed, 2 if not
 
     template <class Value>
     Value read(std::uint64_t address) const
@@ -107,13 +107,13 @@ public:
         compiler.endTranslation();
     }
 
-    void enter(InstructionSet instructionSet)
+    void enter(InstructionSet instructionSet) // sets the core's instruction set and exception level
     {
         constexpr std::uint32_t level1 = 0x5, userMode = 0x10, t32State = 0x20;
         core.enter(instructionSet == InstructionSet::A64 ? level1 : userMode | (instructionSet == InstructionSet::T32 ? t32State : 0));
     }
 
-    // Forgets the translation, so that another can take its place.
+    // Forgets the translation. Returns its holder, for tests that have a decoder fill it again.
     TranslationHolder &renew()
     {
         holder.reset();

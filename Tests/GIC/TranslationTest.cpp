@@ -1,4 +1,5 @@
 // Tests the translation service of the interrupt controller (ITS), which turns messages of devices into interrupts (LPIs).
+// Such an interrupt is called a message, too: software enables, disables and moves it.
 
 #include "Debug/ComponentTraces.h"
 #include "GIC/PlayedCores.h"
@@ -68,6 +69,7 @@ TEST_F(MovedCollectionsTest, SendLaterMessagesToTheOtherCoreToo)
     EXPECT_EQ(cores[1].offered, interrupt);
 }
 
+// What arrives while the redistributor is asleep is lost. What was pending before is saved in memory: see the next test.
 TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
 {
     for (const std::uint32_t asleep : {2, 3})
@@ -106,6 +108,7 @@ TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
 }
 
 // A kernel disables a message, moves it to another core, enables it there, and moves it back.
+// The first core's redistributor, which cached it as disabled, mustn't go by that.
 TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
 {
     const auto setMasked = [this](bool isMasked) {
@@ -184,7 +187,7 @@ struct VersionFourOneTest : TranslationTest {
 TEST_F(VersionFourOneTest, CoresReadPropertiesAnewWhenTheyAreTold)
 {
     memory[properties + interrupt - firstMessage] = isOn & ~1;
-    command({0x0C, own, 0, 0}); // INV
+    command({0x0C, own, 0, 0}); // INV, so that the redistributor knows the message as disabled
     write(translater, own);
     ASSERT_EQ(cores[0].offered, none);
     memory[properties + interrupt - firstMessage] = isOn;
@@ -269,7 +272,7 @@ TEST_F(TranslationTest, TraceToolsFollowAMessage)
     write(translater, own);
     write(translater, own + 1);
     synchronize(0);
-    enqueue({0x2C, 0, 0, 0}); // no command
+    enqueue({0x2C, 0, 0, 0}); // no command has this number
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }

@@ -68,7 +68,8 @@ void SysTickTimer::pause(bool on)
     start();
 }
 
-// The turn's end has been used up, also if it was for a tick that no longer comes: the other timer may still wait for its own.
+// Both timers share one request to end the core's turn, and that has been used up. It is made anew even if this timer no longer waits for a
+// tick, since the other one may.
 void SysTickTimer::clockIsThere()
 {
     update();

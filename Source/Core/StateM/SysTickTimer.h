@@ -20,8 +20,8 @@ public:
 
     // Catches up with the clock.
     void update() { catchUp(true); }
-    // The same when the timer's exception stops being pending. If the count has reached 0 again since it became pending, that doesn't raise
-    // another one.
+    // The same, right after the timer's exception has stopped being pending. If the count has reached 0 again since it became pending, that
+    // doesn't raise another one.
     void exceptionCleared() { catchUp(false); }
 
     // SYST_CSR, SYST_RVR, SYST_CVR and SYST_CALIB. Reading SYST_CSR clears a flag, unless a debugger reads.
@@ -60,5 +60,5 @@ private:
     std::uint32_t held = 0;      // the current value while the timer stands still
     bool running = false, paused = false;
     std::uint64_t zeroCount = 0; // the clock's count at which the timer reaches 0
-    std::uint64_t period = 0;    // the clock's counts since the timer was last 0; 0 if it started from another value
+    std::uint64_t period = 0;    // the clock's counts from the timer's last 0 to the next one; 0 if it started from another value
 };

@@ -76,7 +76,7 @@ private:
     std::vector<DebugInfoDB::AddressRange> readRanges(const Unit &unit, std::uint64_t offset) const;
     void resolveReferences();
     Node *findNode(std::uint32_t offset);
-    Node &placeOf(const Unit &unit, const Node &node, Node &parent);
+    Node &placeOf(const Unit &unit, const Node &node, Node &parent); // the right parent of a local variable that is below the wrong function
     __attribute__((format(printf, 2, 3))) void complain(const char *format, ...) const;
 
     std::vector<std::uint8_t> info, abbrev, loc, str, ranges; // copies of the sections, followed by zeroes

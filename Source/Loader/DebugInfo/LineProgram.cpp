@@ -194,7 +194,7 @@ private:
         case SetAddress: {
             const std::size_t size = end - reader.position();
             if (size != 2 && size != 4 && size != 8) {
-                reader.skip(reader.left()); // stop here: all further rows would have wrong addresses
+                reader.skip(reader.left()); // no address has this size: stop, as all further rows would have wrong ones
                 return;
             }
             row.address = reader.ReadUnsigned(static_cast<unsigned>(size));
@@ -213,7 +213,7 @@ private:
     std::uint8_t minimumInstructionLength = 0, defaultIsStmt = 0, lineRange = 0, opcodeBase = 0;
     std::int8_t lineBase = 0;
     std::vector<std::uint8_t> operandCounts; // for each standard opcode
-    // Both are numbered from 1. Directory 0 is the one in which the compiler ran.
+    // Both are numbered from 1. Directory 0 is the one in which the compiler ran: paths in it stay relative.
     std::vector<std::string> directories{""}, files{"<invalid source file>"};
     LineInfoRow row;
 };

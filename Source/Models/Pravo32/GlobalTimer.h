@@ -16,7 +16,7 @@ public:
     GlobalTimer(PeripheralClock &clock, unsigned cores, bool holdsInterrupts);
 
     void reset();
-    void update();
+    void update(); // lets comparators match that are due; called when the clock wakes the timers
     void serialize(cp::SerializationInterface &serializer);
 
     std::function<void(unsigned core, bool level)> onInterrupt;
@@ -24,7 +24,7 @@ public:
 
     qx::RegisterFrame<GlobalTimer> registers;
 
-    // --- What the registers do. The requester is the number of the core.
+    // --- What the registers do. The requester is the number of the core. Writing a low half clears the high one.
     std::uint64_t readLow(const qx::RegisterAccess &access) { return updateAndCount(access.requester) & 0xFFFFFFFF; }
     std::uint64_t readHigh(const qx::RegisterAccess &access) { return updateAndCount(access.requester) >> 32; }
     void writeLow(std::uint64_t value, const qx::RegisterAccess &access) { setCount(access.requester, value); }
@@ -47,11 +47,11 @@ private:
         std::uint32_t control = 0, increment = 0;
         std::uint64_t value = 0;
         bool hasMatched = false;   // shown by the status register
-        bool hasFired = false;     // fires again only after software has written the control or compare register
+        bool hasFired = false;     // has matched without auto-increment: rests until software writes GT_TCR or GT_COMP
     };
 
     std::uint64_t updateAndCount(unsigned core);
-    std::uint64_t count(unsigned core);
+    std::uint64_t count(unsigned core); // at this core's simulated time, but never less than another core has seen
     void setCount(unsigned core, std::uint64_t value);
     void setComparator(unsigned core, std::uint64_t value);
     // Has the clock call back when the core's comparator matches.
