@@ -39,7 +39,7 @@ std::uint64_t sumOf(const std::string &path)
     return sum ^ sum >> 32;
 }
 
-constexpr const char *endOfList = "end";
+constexpr const char *endOfList = "end"; // the last line, which a seal lacks that wasn't written completely
 
 }
 

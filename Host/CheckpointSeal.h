@@ -10,11 +10,11 @@ namespace host {
 // damaged or changed from being restored.
 class CheckpointSeal {
 public:
-    // The checkpoint's files are those whose names begin with one of names, and a dash.
+    // names: the parts of the platform that save their state. Each one's files have names that begin with its name and a dash.
     CheckpointSeal(std::string directory, std::string model, std::vector<std::string> names);
 
-    void write() const;
-    // Throws std::runtime_error with what is wrong.
+    void write() const; // when all other files are complete
+    // Throws std::runtime_error with what is wrong: a file that has changed, is missing or is one too many, or another model.
     void check() const;
 
 private:

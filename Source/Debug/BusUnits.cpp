@@ -72,7 +72,7 @@ private:
     qx::QXBusExclusiveMonitor &monitor;
 };
 
-// Bus units of platforms tell debuggers what they were made with.
+// What debuggers are told about a unit: its description and its parameters.
 ModelPart partOf(const char *name)
 {
     return std::ranges::find(getBusUnits(), name, &TargetInfoPeripheral::getBaseName)->getParts(name, 0).front();

@@ -7,7 +7,7 @@
 // A bus logger that tells debuggers what it is, and with which parameters it was made.
 class LoggerComponent : public qx::QXBusLogger {
 public:
-    LoggerComponent(const std::string &instanceName, kq::SimulationContext *context); // one that traces accesses of cores alone
+    LoggerComponent(const std::string &instanceName, kq::SimulationContext *context); // traces neither snoops nor debuggers' accesses
     LoggerComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given);
 
 private:

@@ -7,7 +7,8 @@
 #include <utility>
 
 // Sets interrupt inputs of a controller, and error lines of cores, as a test bench requests. setSPI() and the like only note the wanted
-// levels; setControl() then drives the lines of the kinds whose bits are set.
+// levels, which getSPI() and the like return; setControl() then drives the lines of the kinds whose bits are set. A reset drives all lines
+// low.
 
 namespace GICv3 {
 
@@ -131,7 +132,7 @@ std::uint32_t TrickboxBreakout::getSPI(int word)
     return lines ? lines->wanted : 0;
 }
 
-// The selector holds the core's number and, above it, a word: 0 for ordinary interrupts, then the extended ones.
+// The selector holds the core's number and, above it, a word: 0 for the 16 ordinary interrupts, in its lower half, then the extended ones.
 TrickboxBreakout::Lines *TrickboxBreakout::privateWord(std::uint32_t selector)
 {
     const std::uint32_t core = selector & 0xFFFFFFF, word = selector >> 28 & 3;

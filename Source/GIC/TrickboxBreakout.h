@@ -16,12 +16,12 @@ public:
 
     kq::PeerConnector<void(int core, bool level)> setREI, setSEI;
     kq::PeerConnector<bool(int core)> getREI, getSEI;
-    kq::PeerConnector<bool(int word, std::uint32_t value)> setSPI;
+    kq::PeerConnector<bool(int word, std::uint32_t value)> setSPI; // word 1 begins with interrupt 32; false if there is no such word
     kq::PeerConnector<std::uint32_t(int word)> getSPI;
     kq::PeerConnector<void(std::uint32_t selector, std::uint32_t value)> setPPI;
     kq::PeerConnector<std::uint32_t(std::uint32_t selector)> getPPI;
-    kq::PeerConnector<void(std::uint32_t control)> setControl;
-    kq::PeerConnector<std::uint32_t()> getControl;
+    kq::PeerConnector<void(std::uint32_t control)> setControl; // bit 1: shared interrupts, 2: private ones, 3: SEI, 4: REI
+    kq::PeerConnector<std::uint32_t()> getControl; // always 0
 };
 
 // Drives all interrupt inputs of a controller, and two error lines of each core, as a test bench requests through one port.
@@ -45,7 +45,7 @@ private:
         Lines interrupts;
         std::array<Lines, 2> extendedInterrupts;
     };
-    enum ErrorLine { REI, SEI };
+    enum ErrorLine { REI, SEI }; // system errors: from units with error records, and others
 
     void reset(int);
     Lines *sharedWord(int word);
@@ -64,7 +64,7 @@ private:
     std::vector<kq::Signal> signals;
     std::array<Core, cores> ofCores;
     std::array<Lines, 2 * wordsOfShared> shared; // ordinary interrupts, then extended ones
-    bool isNew = true; // until the first reset, lines of cores are driven whether they change or not
+    bool isNew = true; // no reset yet: setControl() and the first reset drive lines of cores even if their levels stay the same
     TrickboxStimulus stimulus;
 };
 

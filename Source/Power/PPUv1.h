@@ -150,8 +150,8 @@ private:
     std::uint32_t active = 1;       // the same, combined with wake requests
     bool isRequesting = false, hasReportedMeanwhile = false; // the device is answering a request; its activity has changed since
     std::optional<bool> isWoken; // the level of "wakerequest", once it has been driven
-    bool isWakeDelayed = false;
-    // The last value of "ppuhwstat". After a reset it is a mode that the device can't have then, so that the port is driven again.
+    bool isWakeDelayed = false; // "delayedWake" will wake the core when the current call has returned, or is doing so
+    // The last value of "ppuhwstat". A reset sets it to a mode that no reset leads to, so that the port is driven again.
     PowerMode reportedStatus = PowerMode::OffEmulated;
 
     qx::BusSlave slave;

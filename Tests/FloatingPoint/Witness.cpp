@@ -1,5 +1,5 @@
-// Calculates right results for tests of floating point. Single and double precision are computed by the host, half precision exactly; then
-// the architecture's own rules are applied.
+// Calculates right results for tests of floating point. Single and double precision are computed by the host, half precision in numbers
+// of 113 bits; then the architecture's own rules are applied.
 
 #include "Witness.h"
 
@@ -64,6 +64,7 @@ Float onHost(unsigned rounding, unsigned &flags, Operation operation, std::array
     return result;
 }
 
+// For operands that aren't NaNs. They can be infinite.
 template <class Format>
 Computed computeFinite(Operation operation, Rounding rounding, std::array<typename Format::Value, 3> operands)
 {
@@ -90,7 +91,7 @@ Computed computeFinite(Operation operation, Rounding rounding, std::array<typena
 template <class Format> Computed roundBySearch(__float128 exact, Rounding rounding)
 {
     using Value = typename Format::Value;
-    // 1 / -0 is negative.
+    // Only a division tells -0 from 0: 1 / -0 is negative.
     const bool negative = exact < 0 || (exact == 0 && 1 / exact < 0);
     const __float128 magnitude = negative ? -exact : exact;
     const std::uint64_t sign = negative ? Format::signBit : 0;
@@ -270,7 +271,7 @@ template <class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands)
 {
     WitnessResult result = applyRules<Format>(operation, modes, operands);
-    // With alternate handling, these two flags suppress the one for denormal operands.
+    // With alternate handling (AH), an invalid operation or a division by zero suppresses the flag for denormal operands.
     if (modes.AH && result.flags & (IOC | DZC))
         result.flags &= ~IDC;
     return result;

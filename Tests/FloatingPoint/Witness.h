@@ -5,11 +5,11 @@
 
 #include <array>
 
-// Calculates right results for comparisons, without the code that is tested. For single and double precision the host's floating-point unit
-// calculates, for half precision numbers of 113 bits, in which its operations are exact. Then the architecture's rules for denormals, tiny
-// results and NaNs are applied.
+// Calculates right results for comparisons, without the code that is tested. Single and double precision are left to the host's
+// floating-point unit. Half precision is calculated in numbers of 113 bits, exactly or at least so precisely that the rounding is right.
+// Then the architecture's rules for denormals, tiny results and NaNs are applied.
 
-enum class Operation { Add, Sub, Mul, Div, Sqrt, MulAdd };
+enum class Operation { Add, Sub, Mul, Div, Sqrt, MulAdd }; // MulAdd: a * b + c
 
 struct WitnessResult {
     std::uint64_t pattern;
@@ -21,7 +21,7 @@ struct WitnessResult {
 template <class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands);
 
-// Rounds an exact number to the format. The flags are those of the rounding.
+// Rounds an exact number to the format, and replaces a tiny result by 0 if the modes say so. The flags are those of the rounding.
 template <class Format> WitnessResult roundAsWitness(__float128 exact, const FpModes &modes);
 
 // Rounds an exact number to an integer. Numbers beyond 2^100 count as 2^100.

@@ -125,7 +125,8 @@ TEST_F(LoneUnitTest, TranslationServicesWriteToRedistributors)
     EXPECT_EQ(written(0x40), message);
 }
 
-// The new core has to read a message's properties again before it gets the message.
+// When messages (LPIs) move to another core, the service tells that core's redistributor to read the message's configuration again
+// (GICR_INVLPIR), and the old one where to send what is pending.
 TEST_F(LoneUnitTest, TranslationServicesMoveMessagesBetweenRedistributors)
 {
     constexpr std::uint64_t other = 0x10000, invalidate = 0xA0, move = 0x100, moveAll = 0x110;

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 // Tests the control bits by which hypervisors, monitors and operating systems trap instructions of lower levels: the exception must go to
-// the right level, with the right syndrome.
+// the right level, with the right syndrome. Programs exit with what they have found, such as the exception class.
 
 namespace {
 
@@ -15,7 +15,7 @@ enum When { Set, Clear };
 
 struct Trap {
     const char *name;
-    SysRegEncoding control;
+    SysRegEncoding control; // belongs to the level that takes the exception, unless the instruction is UNDEFINED
     unsigned bit;
     When when;
     std::uint32_t instruction; // the instruction that is trapped; it may use X0
@@ -181,6 +181,7 @@ TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
     }
 }
 
+// Registers with a trap for each single register or instruction (fine-grained traps): trace tools are told their values after a reset.
 TEST(Traps, OfSingleRegistersAreShownToTraceToolsAtAReset)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}, {"register_reset_data", "1"}});
@@ -228,6 +229,7 @@ TEST(Traps, OfApplicationsGoToTheirOperatingSystem)
     }
 }
 
+// Secure software in AArch32 at EL1 reaches for Monitor mode's stack pointer. That traps to Secure EL2 if it is on, otherwise to EL3.
 TEST(Traps, KeepSecureSoftwareFromMonitorMode)
 {
     constexpr std::uint64_t supervisorMode = 0x1D3, secureHypervisor = 1 << 18, fromAArch32 = 0x600;
@@ -252,6 +254,7 @@ TEST(Traps, KeepSecureSoftwareFromMonitorMode)
     }
 }
 
+// DCZID_EL0 tells applications whether DC ZVA, which clears a block of memory, is allowed. The operating system changes that between reads.
 TEST(Traps, SoftwareLearnsEachTimeWhetherItMayClearBlocks)
 {
     constexpr SysRegEncoding dczid{3, 3, 0, 0, 7};

@@ -165,6 +165,7 @@ TEST(PPUv1, WakesACoreThatHasGoneOffMeanwhile)
     EXPECT_EQ(platform.mode(), on);
 }
 
+// The wake request is still there after the core has refused, but doesn't make the unit ask again and again.
 TEST(PPUv1, TriesOnceToWakeACoreThatRefuses)
 {
     Platform platform({{"is_core_ppu", "true"}, {"dynamic_on", "true"}, {"default_pwr_dyn_en", "true"}});

@@ -148,7 +148,7 @@ TEST(Product, NumbersItsCores)
     }
 }
 
-// The cluster has more cores than the model's name says.
+// NUM_CORES gives the cluster more cores than the model has by its name.
 TEST(Product, HasTheSameUnitsInEachCore)
 {
     for (const char *model : {"QOR_Pravo-Folby", "QOR_Sarnv8-A_MPx2"}) {
@@ -169,6 +169,7 @@ TEST(Product, JarloHasNoAArch32InItsFirstRevision)
     }
 }
 
+// A product that is a single core, without a cluster around it, has the component's own name; cores of clusters have one below it.
 TEST(Product, HasTheNameOfItsComponentWhereItIsACore)
 {
     for (const auto &[model, name] : {std::pair("QOR_Pravo-Bluvo", "cluster"), {"QOR_Pravo-Lefto", "cluster.cpu0"}})
@@ -257,12 +258,13 @@ TEST(MixedCluster, TakesTheSizesThatItOffers)
         EXPECT_EQ(parameters.subset(subcluster).valueOrEmpty("l3cache-size"), largest) << subcluster;
 }
 
+// Cores that can run in lock-step come in pairs, so that an odd number is corrected.
 TEST(MixedCluster, WantsPairsOfCoresThatCanWorkAsOne)
 {
     testing::internal::CaptureStdout();
     host::Machine machine("QOR_Pravo-Gilvo_Pravo-Hibbet", {{"subcluster0.NUM_CORES", "3"}});
     EXPECT_NE(testing::internal::GetCapturedStdout().find("NUM_CORES parameter cannot be odd in a subcluster, using default value"), std::string::npos);
-    EXPECT_EQ(machine.getCore(8).getState().features.midr, host::Machine("QOR_Pravo-Hibbet", {}).getCore().getState().features.midr); // after four with two threads each
+    EXPECT_EQ(machine.getCore(8).getState().features.midr, host::Machine("QOR_Pravo-Hibbet", {}).getCore().getState().features.midr); // after four cores with two threads each
 }
 
 TEST(ArchitecturesModel, LooksAtItsSignalsAfterEachInstructionIfAsked)

@@ -16,12 +16,12 @@ struct MappingRequest {
     bool isData = true;
     std::uint8_t exceptionLevel = 0; // whose access it is; 0 for unprivileged loads and stores
     std::uint8_t securityState = 0;
-    std::uint8_t view = 0; // of CoreMemory
+    std::uint8_t view = 0; // the core's view of memory: its exception level, and bits for PAN and others; see CoreMemory::ViewConditions
     PanMode pan = PanMode::Off;
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
     bool intermediate = false; // the address has been through stage 1
-    std::uint16_t intermediateAttributes = 0; // see CoreMemory::BufferOwner
+    std::uint16_t intermediateAttributes = 0; // then the memory attributes from stage 1, see CoreMemory::BufferOwner
     bool inTransaction = false;
 
     bool isPrivileged() const { return exceptionLevel != 0; }
@@ -88,14 +88,14 @@ private:
     const MappingRequest request;
     const MemoryAttributes attributes;
     const AccessPermissions permissions;
-    const bool isWatched; // a watchpoint is set, maybe elsewhere
+    const bool isWatched; // the core has a watchpoint, maybe for another page
     const std::uint32_t tagFaults; // see VMSA::TagFaults
-    const bool seesUncheckedAccesses;
+    const bool seesUncheckedAccesses; // a trace tool wants to hear of accesses whose tags aren't checked
     const qx::MemoryAttributes readAttributes, writeAttributes;
 };
 
-// Stands for a translation that failed: every access through it reports why. It lives as long as the memory system
-// and serves one kind of request after the other.
+// Stands for a translation that failed: every access through it reports why. There is one for all requests that are alike. It lives as
+// long as the memory system, and is set anew for each address whose translation fails.
 class VMSAInvalidMemoryMapping final : public qx::MemoryMapping {
 public:
     VMSAInvalidMemoryMapping(VMSA &memorySystem, const MappingRequest &request)
@@ -127,7 +127,7 @@ public:
 private:
     VMSA &memorySystem;
     const MappingRequest request;
-    std::optional<std::uint64_t> freshAddress; // the address whose translation has just failed, until an access uses it
+    std::optional<std::uint64_t> freshAddress; // its translation has just failed, and no access has reported that yet; later ones translate again
     FaultInfo fault;
     AccessPermissions permissions;
     FaultInfo stage1Refusal, stage2Refusal; // the faults of accesses that a stage refuses

@@ -5,7 +5,7 @@
 
 namespace {
 
-// The register, or the even one of a pair, that has the sum
+// The register with the sum, or the even one of a pair. VABAV, VMAXV, VMINV and the like have another field, for any register.
 unsigned evenRegister(const VectorExecution &execution) { return execution.bits(15, 13) * 2; }
 unsigned oddRegister(const VectorExecution &execution) { return execution.bits(22, 20) * 2 + 1; }
 // Whether to add to the register's value. The first beat only does so if the instruction says so.
@@ -78,7 +78,8 @@ std::uint32_t chooseOfAll(VectorExecution &execution)
     });
 }
 
-// --- Sums of products. Instructions can multiply an element by the neighbour of the other vector's, and subtract every second product.
+// --- Sums of products. The exchanging forms (with an X) multiply each element by the neighbour of its counterpart in the other
+// vector. Instructions can also subtract every second product.
 
 template <bool subtracts, class Element>
 std::uint64_t productOf(const VectorExecution &execution, const Lanes<Element> &a, const Lanes<Element> &b, std::size_t i)
