@@ -84,7 +84,7 @@ auto &ownerOf(auto &unit, const RegisterAccess &access)
         return unit.template part<Owner>(access);
 }
 
-// Reads a field, the element of an array for a family of registers, or a function, which may take the access or the register's number.
+// Reads a field, the element of an array that has the register's number, or a function, which may take the access or the register's number.
 template <auto member>
 inline constexpr auto get = [](auto &unit, const RegisterAccess &access) -> std::uint64_t {
     auto &owner = ownerOf<member>(unit, access);
@@ -136,7 +136,7 @@ private:
 
 enum class FrameRefusal : std::uint8_t { None, NoRegister, WriteOnly, ReadOnly, NotOpen, TooNarrow };
 
-// An access to one register, or to a place without one. An access can touch two registers, which makes two events.
+// An access to one register, or to a place without one. An access to several registers makes an event for each.
 struct FrameEvent {
     std::uint32_t offset; // of the first byte
     unsigned bytes;       // that belong to the register
@@ -180,7 +180,7 @@ public:
     {
     }
 
-    // Up to 8 bytes, which can belong to several registers. False when one of them refuses the width.
+    // Accesses of up to 8 bytes, which can belong to several registers. False for more, and for writes that Merging::Refuse forbids.
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const RegisterAccess &access)
     {
         value = 0;

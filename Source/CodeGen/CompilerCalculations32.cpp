@@ -46,7 +46,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     const bool isConstant = operand.rm.id == guest::zero && !(setFlags && !isArithmetic && operand.amount) && !isReversed;
     const bool isPlain = operand.rm.id != guest::zero && operand.amount == 0 && !shiftsByRegister && !isInverted;
     const std::uint32_t constant = std::rotr(operand.value, static_cast<int>(operand.amount)) ^ (isInverted ? ~0u : 0);
-    // After most shifts by a constant, the host's flags are already those of MOVS.
+    // After LSL, LSR and ASR by less than 32 bits, the host's flags are already those of MOVS. Its rotations don't set N and Z.
     const bool movesShifted = operation == Mov && !isConstant && !isPlain && !shiftsByRegister && operand.amount < 32
         && (operand.shift == shiftLsl || operand.shift == shiftLsr || operand.shift == shiftAsr);
     HostRegister second = r8d;
@@ -187,7 +187,7 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry
 }
 
 // Shifts r8 by a register, by up to 255 bits. The value is put into one half of 64 bits, so that the last bit that is shifted out, which
-// becomes the carry, is found in the other half.
+// becomes the carry, is found in the other half. A shift by 0 leaves the carry as it was, so r11 begins with that.
 void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
 {
     CGLabel unchanged;

@@ -31,7 +31,7 @@ constexpr Encoding calculations[] = {
     {0xFF80B400, 0x4F801000}, // FMLA, FMLS by an element
 };
 
-constexpr unsigned upperWords = 0xDD, evenWords = 0x88; // selections of both sources
+constexpr unsigned upperWords = 0xDD, evenWords = 0x88; // for shuffleWords: words 1 and 3, or 0 and 2, of both sources
 
 }
 

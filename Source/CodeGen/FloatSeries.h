@@ -19,7 +19,7 @@ public:
     struct Result {
         Reg rd;
         unsigned elementBytes, bytes; // a scalar is one element
-        bool maybeTiny;               // the result may have been rounded up to the smallest normal number, which the guest reports
+        bool maybeTiny;               // the result may have been rounded up to the smallest normal number: an underflow for the guest only
     };
     struct Step {
         const void *routine;
@@ -38,7 +38,7 @@ public:
     static bool canHave(std::uint32_t instruction);
     // Whether the result can join this series, if it needs so many host registers and so many exist.
     bool hasRoomFor(const Result &, std::size_t needed, std::size_t registers) const;
-    // Notes which results the next calculation reads: they needn't be searched for NaNs, as its own result shows these. Called before add.
+    // Notes which results the next calculation reads with all elements: its own result shows their NaNs. Called before add.
     void read(const std::vector<Reg> &sources);
     // Adds a calculation with its result.
     void add(const Step &);

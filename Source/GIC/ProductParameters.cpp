@@ -27,7 +27,7 @@ public:
     std::ostringstream addresses;
 };
 
-constexpr std::uint32_t defaultImplementation = 0x02 << 24 | 1 << 16 | 7 << 12 | 0x43B; // GICD_IIDR of the latest revision
+constexpr std::uint32_t defaultImplementation = 0x02 << 24 | 1 << 16 | 7 << 12 | 0x43B; // GICD_IIDR of the latest revision, if "IIDR" is 0
 
 }
 
@@ -91,7 +91,8 @@ kq::ParameterMap translateOrb(const kq::ParameterMap &parameters, const std::str
         result.set("A3-affinity-supported", true);
     result.set("SPI-count", 32 * parameters.getUint32("SPI-blocks"));
 
-    constexpr std::uint32_t eight = 0x6FC0, twelve = 0xFFF0, all = 0xFFFF; // private interrupts 22 to 27, 29 and 30; 20 to 31; 16 to 31
+    // "PPI-count" chooses the private interrupts: 22 to 27, 29 and 30, or 20 to 31, or 16 to 31.
+    constexpr std::uint32_t eight = 0x6FC0, twelve = 0xFFF0, all = 0xFFFF;
     const std::uint32_t privates = parameters.getUint32("PPI-count");
     result.set("PPI-implemented-mask", privates < 12 ? eight : privates < 16 ? twelve : all);
 
@@ -174,7 +175,7 @@ kq::ParameterMap withTextsOfFiles(const kq::ParameterMap &parameters)
         result.set(name, readParameterText(parameters, name));
         result.set(std::string(name) + "-file", "");
     }
-    for (const char *const groups : {"redistributor-group", "redistributor-group-file"}) // they have no effect on the model
+    for (const char *const groups : {"redistributor-group", "redistributor-group-file"}) // without effect on the model
         result.erase(groups);
     return result;
 }

@@ -17,10 +17,10 @@ kq::ParameterMap translateOrb(const kq::ParameterMap &parameters, const std::str
 // The value of a parameter, or the contents of the file that the parameter "NAME-file" names.
 std::string readParameterText(const kq::ParameterMap &parameters, const std::string &name);
 
-// The parameters that make a difference between controllers, with the contents of files in place of their names. Checkpoints compare them.
+// What checkpoints compare to see whether a state fits a controller: its parameters, with the contents of files in place of their names.
 kq::ParameterMap withTextsOfFiles(const kq::ParameterMap &parameters);
 
-// Corrects parameters that version 4.1 doesn't allow, and warns of them: it always has translation services, with tables.
+// Corrects parameters that GICv4.1 doesn't allow: it always has a translation service (ITS) with tables, and no direct LPIs.
 kq::ParameterMap fitToVersion(const kq::ParameterMap &parameters, const std::function<void(const std::string &)> &warn);
 
 }

@@ -58,7 +58,7 @@ public:
 
 protected:
     void addCore(const std::string &name, std::unique_ptr<ProcessorCore> core);
-    // Gives a core its reset inputs and semihosting options.
+    // Gives a core the values of its reset inputs and its semihosting options, all from parameters.
     void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
     // Ends the simulation if modelled caches are combined with settings that don't allow them.
     void checkModelledCaches();
@@ -76,7 +76,7 @@ protected:
 
 private:
     void interconnect();
-    void resetBetweenInstructions(int level);
+    void resetBetweenInstructions(int level); // a core that is in the middle of an instruction finishes it first
     void disconnect();
     void terminate();
     void interrupt() { isInterrupted = true; }
@@ -91,11 +91,11 @@ private:
     std::array<kq::ClockSignal, ClusterConfiguration::maxCores> coreClocks;
     ClusterConfiguration config;
     kq::FeaturePort featurePort;
-    const std::uint32_t subclusterTypes;
+    const std::uint32_t subclusterTypes; // how many kinds of cores there are: each kind is a subcluster
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
 
-    std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for input
+    std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for semihosting input
 
     enum { Made, Interconnected, Reset, Running } progress = Made; // how far the host has come; warnings tell of calls that it has left out
 };

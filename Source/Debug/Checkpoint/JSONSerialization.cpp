@@ -3,8 +3,8 @@
 #include <sstream>
 #include <type_traits>
 
-// Objects describe their fields by the same calls each time. These write a JSON document, read it, or only compare it with the object. What
-// doesn't fit the document is thrown as an exception; the callback gets the objects' warnings, and the differences of a comparison.
+// Objects describe their fields by the same calls each time. These write a JSON document, read it, or only compare it with the object.
+// Missing members and wrong types throw exceptions; the callback gets the objects' warnings, and the differences of a comparison.
 
 using kq::JSONValue;
 
@@ -169,7 +169,7 @@ void JSONSerialization<mode>::end_object(const char *name)
     leave("end_object", name, JSONValue::ObjectKind);
 }
 
-// Sets the count to the length of an array that is read. Writing ignores it: the array gets the elements that follow.
+// Reading and checking set the count to the length of the document's array. Writing ignores it: the array gets the elements that follow.
 template<SerializationMode mode>
 void JSONSerialization<mode>::start_array(const char *name, std::size_t *count)
 {

@@ -13,8 +13,8 @@ enum class SerializationMode {
     Check, // tells how the variables differ from the document
 };
 
-// Moves the state of objects to a JSON document or from it. What doesn't fit the document is thrown as a
-// kq::JSONValue::SerializationException.
+// Moves the state of objects to a JSON document or from it. Missing members, wrong types and calls that
+// don't fit the document's structure throw a kq::JSONValue::SerializationException.
 template<SerializationMode mode>
 class JSONSerialization final : public SerializationInterface {
 public:

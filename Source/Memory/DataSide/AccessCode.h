@@ -25,8 +25,8 @@ struct AccessInPlace {
     std::uint32_t signExtension = 0; // a load extends signed values to so many bytes
     // ... or up to 16 bytes in a vector register, whose rest a load clears.
     std::optional<HostVector> vector{};
-    // ... or any number of elements: the function emits the code that moves them to or from memory, and may use rcx. For a load in AArch32
-    // it is called only once.
+    // ... or any number of elements: the function emits the code that moves them to or from memory, and may use rcx. It is called again for
+    // each other place that they can be in, such as the buffer; for a load in AArch32 only once.
     std::function<void(CodeGen &, HostMemory first)> move{};
     // A buffer for accesses of several elements, or of 16 bytes, in case they need a stub. A vector register to be stored has its value
     // there already.
@@ -35,8 +35,8 @@ struct AccessInPlace {
     // in r9. For the Same page, the others need no more than that. If they turn out to be in another page, they load a base from the core
     // state.
     enum class Page : std::uint8_t { Own, First, Same } page = Page::Own;
-    std::int32_t behindFirst = 0, bytesOfFirst = 0;
-    bool isBaseKept = false; // all use the same register as their base: r11 then has the distance from guest addresses to those of the host
+    std::int32_t behindFirst = 0, bytesOfFirst = 0; // distance from the First one's address, and the First one's size
+    bool isBaseKept = false; // all use the same register as their base: r11 then has the distance from guest to host addresses instead
     bool isPageWritten = false; // one of them is a store
     std::optional<HostMemory> baseInState{};
     bool isPageKept = false; // a later access needs r9 and r11

@@ -11,7 +11,7 @@ enum Control : std::uint32_t { Enable = 1, AllNonSecure = 2 };
 enum RegionLimit : std::uint32_t { RegionEnable = 1, Callable = 2 };
 constexpr std::uint32_t granuleMask = 31;
 
-// The core's own registers are exempt: they belong to no security state. Not all cores have registers at all of these addresses.
+// The core's own registers are exempt: they belong to no security state. The owner says which cores have registers at these addresses.
 enum Owner { All, WithErrorRecords, Version8_1 };
 constexpr struct {
     std::uint32_t first, last;

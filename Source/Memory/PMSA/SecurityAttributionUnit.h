@@ -32,7 +32,7 @@ public:
     Attribution attributionOf(std::uint32_t address, bool isData);
     // The next address from which on the answer may differ within a page
     std::uint64_t edgeBehind(std::uint32_t address);
-    // Grows with each change of a register.
+    // Grows whenever answers may have changed: by a write to a register, a restored checkpoint or forgetPlatform().
     std::uint32_t getGeneration() const { return generation; }
 
     std::uint32_t readSauCtrl() const { return control; }
@@ -46,7 +46,7 @@ public:
     void writeSauRlar(std::uint32_t value);
 
     PlatformAttribution &getPlatform() { return platform; }
-    void forgetPlatform();
+    void forgetPlatform(); // asks the platform anew, whose answers may have changed
 
     void serialize(cp::SerializationInterface &serializer);
 

@@ -83,8 +83,8 @@ void PeripheralPort::reset()
     rangesChanged();
 }
 
-// The registers that the cores share have been reset. In the second generation, two of them hold the first range, which is another one now.
-// The first generation has no such registers, and reads its inputs.
+// Called when the registers that the cores share have been reset. In the second generation, two of them hold the first range, so this has
+// changed. The first generation has no such registers, and reads its inputs.
 void PeripheralPort::registersReset()
 {
     registers ? rangesChanged() : takeInputs();
@@ -99,7 +99,7 @@ void PeripheralPort::clusterResetChanged(bool isHeld)
 void PeripheralPort::takeInputs()
 {
     const auto ask = [this](kq::ValueStatePort64 &port, std::uint64_t &address) {
-        if (!registers && !port.getValue.isUnconnected()) // only the first generation reads the inputs at a reset
+        if (!registers && !port.getValue.isUnconnected()) // the second generation only has what setStart and setEnd were told
             address = port.getValue();
     };
     ask(ports.starts[0], inputs[0].start);

@@ -41,7 +41,7 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
-    static constexpr std::uint32_t bus = 0, peripherals = 1;
+    static constexpr std::uint32_t bus = 0, peripherals = 1; // outputs of the mapper: to the cluster's own bus, and to ports.bus
     struct Range {
         std::uint64_t start = 0, end = 0; // end is the first address after the range
     };
@@ -49,12 +49,12 @@ private:
     void setInverted(kq::Signal::State level);
     void setStart(std::uint32_t range, std::uint64_t address);
     void setEnd(std::uint32_t range, std::uint64_t address);
-    void takeInputs();
+    void takeInputs(); // puts the inputs into effect: in the second generation, only when the cluster's reset ends
     void rangesChanged() { control.allBusMapChanging(); }
     std::uint32_t route(qx::RemapRequest &request);
 
-    ProductRegisters *const registers;
-    UnitTraces *const traces;
+    ProductRegisters *const registers; // null in the first generation
+    UnitTraces *const traces;          // the same
     Ports ports;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;

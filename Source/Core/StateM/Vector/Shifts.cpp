@@ -2,7 +2,7 @@
 
 #include <bit>
 
-// Shifts of each element, and what makes elements narrower or wider.
+// Shifts of each element, and what makes elements narrower or wider. Bit 28 of most instructions says that elements are unsigned.
 
 namespace {
 
@@ -10,7 +10,7 @@ enum Mode { Plain, Rounding, Saturating, RoundingSaturating };
 constexpr bool rounds(Mode mode) { return mode == Rounding || mode == RoundingSaturating; }
 constexpr bool saturates(Mode mode) { return mode >= Saturating; }
 
-// Rounding adds half of the result's lowest place. Shifts by more than 40 bits give the same as those by 40, as no element is that long.
+// Rounding adds half of the result's lowest place. All shifts by 33 bits or more give the same, as no element is that long.
 constexpr Wide shiftRight(Wide value, unsigned amount, bool isRounding)
 {
     amount = std::min(amount, 40u);
@@ -73,6 +73,7 @@ Constant constantOf(std::uint32_t field)
     return {size, field - width, 2 * width - field};
 }
 
+// With any Result but void, signed elements become unsigned ones of the same size.
 template <Mode mode, class Result = void>
 std::uint32_t shiftLeftByConstant(VectorExecution &execution)
 {
