@@ -25,7 +25,7 @@ public:
     virtual MemoryClient *getCostSink() = 0;
     // Whether each access has to translate its page again. Then no page gets direct access to memory.
     virtual bool mustRebuildPage() = 0;
-    // From now on, any plain access to the page may go to host memory, and takes no time.
+    // From now on, any plain access to the page may go to host memory. Not called for pages whose direct accesses take time.
     virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
     // Direct access to the page has ended: its entry had a host pointer until now, or its allocation tags were known.
     virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}

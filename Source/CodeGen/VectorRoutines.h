@@ -22,7 +22,7 @@ struct VectorOperands {
     std::uint8_t count = 0;           // this and most of the following come from a VectorForm
     std::int8_t index = 0;
     std::uint8_t element : 2 = 0, size : 2 = 0, shape : 2 = 0, clearsRest : 1 = 0, upperHalf : 1 = 0;
-    std::uint8_t second : 2 = Vector, merge : 2 = 0;
+    std::uint8_t second : 2 = Vector, merge : 2 = 0; // a Second; a MergeRegister, for the bits above a scalar floating-point result
 
     VectorOperands() = default;
     VectorOperands(const VectorForm &form, unsigned operation, unsigned d, unsigned n, unsigned m = 0)

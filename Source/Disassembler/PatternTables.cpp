@@ -89,6 +89,8 @@ Pattern compileShared(const PatternRow &row)
     return compilePattern({t32FormOfA32(row.bits).c_str(), row.text, row.conditions}, false);
 }
 
+// The shared rows and those for whole vectors are written for A32, and get their T32 form here. Only the latter are restricted to the M
+// profile's vector registers.
 PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows> shared, Rows wholeVectors = {})
 {
     std::vector<Pattern> patterns;

@@ -27,15 +27,15 @@ private:
     WordTree tree;
 };
 
-// The patterns of one group, for each instruction set. If there are none, all words are undecodable.
+// The patterns of one group, for each instruction set. An instruction set without patterns has an empty tree, in which no word is found.
 struct PatternTables {
     explicit PatternTables(PatternGroup group);
 
-    // The patterns of an instruction that version 8.1 of the M profile adds; null if there are none. Those with addresses are in
-    // t32Extension.
+    // The patterns of an instruction that version 8.1 of the M profile adds (Ovalin); null if the word is none. Patterns in t32Extension
+    // go first: it has those whose text differs from the one in Ovalin.inc.
     const PatternTree *findOvalin(std::uint32_t word) const;
 
-    PatternTree t16, t32, t32Extension, kestrix, a32, a64;
+    PatternTree t16, t32, t32Extension, kestrix, a32, a64; // kestrix: only the 16-bit instructions that T32 lacks
 
 private:
     std::vector<PatternTree> ovalin; // by encoding

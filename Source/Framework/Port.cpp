@@ -31,6 +31,7 @@ void callIfBound(PeerConnector<void()> &notifier)
     std::exit(1);
 }
 
+// The name of a port until a component publishes it
 const std::string *firstName()
 {
     static const std::string name = "(unpublished port)";

@@ -71,6 +71,7 @@ private:
         return affinities && affinities->size() == 1 ? std::optional(Route{affinities->front()}) : std::nullopt;
     }
 
+    // Changes the route to one that the controller supports. tellsOfMode: also warns if it was "*", which the controller lacks.
     Route fit(Route route, const char *what, const std::string &where, bool tellsOfMode) const
     {
         const std::string value = std::string("The ") + what + ' ' + (route.toAny ? "*" : affinityText(route.affinity)) + " specified in " + where + " is not valid. ";

@@ -44,7 +44,7 @@ public:
 
     enum class Type : bool {
         Ask, // another core could take it as well
-        Set,
+        Set, // no other core can take it
     };
     void add(Type type, const Interrupt &interrupt);
     void remove(std::uint32_t id);
@@ -59,7 +59,7 @@ public:
     // --- Answers of the CPU interface
     void activated(std::uint32_t id);
     void released(std::uint32_t id);
-    void cleared(); // answers sendClear
+    void cleared(); // answers sendClear, after released() if the CPU interface still had the interrupt
     // The CPU interface has given back all interrupts and goes to sleep.
     void quiesced();
     // The core has switched these groups off: interrupts that other cores could take go back to the distributor.
@@ -105,7 +105,7 @@ private:
     QueuedInterrupt lastSet{{}, Type::Set}; // the last offer, until it is answered
     unsigned offers = 0;
     std::uint32_t clearing = none;  // the interrupt that the CPU interface was asked to give back, until it answers
-    std::uint32_t releasing = none; // the one that it is giving back, which isn't offered again until that is done
+    std::uint32_t releasing = none; // the one that released() is handling, which isn't offered again meanwhile; "none" outside that call
 };
 
 }

@@ -46,7 +46,7 @@ std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
         request.targetPage = offset & ~inPage;
         return toController;
     }
-    request.allowDirectAccess = true;
+    request.allowDirectAccess = true; // direct reads open the page to direct writes, too, and the other way round
     for (unsigned index = 0; index < WindowCount; ++index)
         if (request.address - places[index].base < places[index].size) {
             const bool isEnabled = isHypervisor ? enables[index].hypervisor : enables[index].guest;
@@ -84,7 +84,7 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
         return error == qx::ErrorRanges::Uncorrectable ? Control::refuse : 1 + window;
     }
     if (window == Flash) {
-        request.allowDirectAccess = false; // direct access would allow writes
+        request.allowDirectAccess = false; // direct reads mustn't open the page to direct writes
         if (!isEnabled || isExclusive || (!request.isRead && !(word & Attributes::Debug)))
             return Control::refuse;
         word &= ~std::uint32_t{Attributes::ShareabilityMask};
@@ -98,7 +98,7 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
     }
     if (!isEnabled || ((isExclusive || isAtomic) && !(places[window].takesAtomics && (allowsAtomics || isExclusive))))
         return Control::refuse;
-    request.allowDirectAccess = false; // direct access would permit atomics and exclusives, too
+    request.allowDirectAccess = false; // the same: atomics and exclusives would be direct, too
     if (isExclusive)
         request.intermediary = &exclusiveWords;
     // These are devices, whatever memory type the program gives the address.

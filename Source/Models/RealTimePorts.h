@@ -22,7 +22,7 @@ public:
         std::uint64_t base = 0;
         std::uint32_t size = 0;    // 0: there is none
         bool isEnabledAtReset = false;
-        bool takesAtomics = false; // and exclusive accesses; for the fast RAM, only atomics to memory that is shared with masters outside
+        bool takesAtomics = false; // and exclusive accesses; the fast RAM: only atomics to memory that masters outside share
         bool isShared = false;     // with masters other than the cores
     };
     using Places = std::array<Place, WindowCount>;
@@ -61,7 +61,7 @@ public:
     void setErrors(std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
     void clearErrors();
     qx::ErrorRanges &getErrors() { return errors; }
-    std::function<void(bool isFatal)> onError;
+    std::function<void(bool isFatal)> onError; // not called for direct accesses, which a correctable error doesn't prevent
 
     void reset();
     // For a reset of the core alone: only its ports to devices are enabled or disabled as after a full reset.

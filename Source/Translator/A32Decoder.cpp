@@ -26,7 +26,7 @@ bool A32Decoder::cameWithVersion7() const
 }
 
 // What kind of branch the instruction is if its condition holds, as far as its word tells: to a fixed address, with or without a link; to
-// an address that it reads; or a return.
+// an address from a register or from memory; or a return. Trace tools are told of skipped branches, too.
 BranchType A32Decoder::branchType() const
 {
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };

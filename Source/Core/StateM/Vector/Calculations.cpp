@@ -2,7 +2,7 @@
 
 #include <bit>
 
-// Calculations with each element of a vector, and with the bits of whole vectors.
+// Calculations with each element of a vector, and with the bits of whole vectors. The functions return a VectorUnit::Stop.
 
 namespace {
 
@@ -155,7 +155,7 @@ std::uint32_t invert(VectorExecution &execution)
     return VectorUnit::Finished;
 }
 
-using Words = std::uint64_t;
+using Words = std::uint64_t; // half a vector
 constexpr auto bitAnd = [](Words a, Words b) { return a & b; };
 constexpr auto bitOr = [](Words a, Words b) { return a | b; };
 constexpr auto bitXor = [](Words a, Words b) { return a ^ b; };
@@ -193,6 +193,7 @@ std::uint32_t reverseElements(VectorExecution &execution)
     });
 }
 
+// An instruction needs beatByBeat if its beats read elements of other beats.
 constexpr OvalinRow rows[] = {
     {OvalinEncoding::VADD_T1, calculate<Second::Vector, Sign::Never, add>},
     {OvalinEncoding::VADD_T2, calculate<Second::Scalar, Sign::Never, add>},
