@@ -135,7 +135,7 @@ constexpr struct {
     {"rt", [](Record record, View) { return maskOf(record.rt()); }},
     {"rt2", [](Record record, View) { return maskOf(record.rt2()); }},
     {"rs", [](Record record, View) { return maskOf(record.rs()); }},
-    {"all", [](Record, View) { return ~std::uint64_t{0}; }},
+    {"all", [](Record, View) { return ~std::uint64_t{0}; }}, // for unrecognised instructions, which might use any
 
     {"sp", [](Record, View) -> std::uint64_t { return UsesSP; }},
     {"lr", [](Record, View) -> std::uint64_t { return UsesLR; }},
@@ -157,6 +157,7 @@ constexpr struct {
     {"structures",
      [](Record record, View) -> std::uint64_t { return countOf(record) * (record.sort() == quadSort ? 16 : 8); }},
     {"lanes", [](Record record, View) -> std::uint64_t { return countOf(record) * elementSize(record); }},
+    // The operations vld1 to vld4 are numbered from 0, and load as many elements as their names say.
     {"elements", [](Record record, View) -> std::uint64_t { return (record.operation + 1) * elementSize(record); }},
 
     // Status
@@ -191,7 +192,7 @@ constexpr struct {
          return registers(record.rn(), static_cast<std::uint32_t>(record.immediate), 1,
                           [&](unsigned number) { return registersAt(view, number * 8, 8); });
      }},
-    {"lowHalf", [](Record, View) -> std::uint64_t { return 0xffffffff; }},
+    {"lowHalf", [](Record, View) -> std::uint64_t { return 0xffffffff; }}, // for unrecognised instructions: all registers of AArch32
 
     {"list", [](Record record, View) -> std::uint64_t { return static_cast<std::uint32_t>(record.immediate); }},
 };

@@ -11,7 +11,7 @@ namespace Icodec {
 std::uint64_t coreRegistersRead(const GenericInstruction &record);
 std::uint64_t coreRegistersWritten(const GenericInstruction &record);
 
-// Registers that are used without being named in the record.
+// Registers that are used without being named in the record. Only RegisterModel tells of UsesZero.
 enum SpecialRegister : std::uint8_t { UsesSP = 1, UsesLR = 2, UsesPC = 4, UsesZero = 8 };
 std::uint32_t specialRegistersRead(const GenericInstruction &record);
 std::uint32_t specialRegistersWritten(const GenericInstruction &record);
@@ -19,8 +19,8 @@ std::uint32_t specialRegistersWritten(const GenericInstruction &record);
 std::uint32_t bytesLoaded(const GenericInstruction &record);
 std::uint32_t bytesStored(const GenericInstruction &record);
 
-// Bits 31-0 are the registers of this size that overlap with the used ones. Bits 63-32 are the registers V0 to V31 whose lowest bytes,
-// as many as this size has, overlap with them.
+// Bits 31-0 are for AArch32, where D1 is the upper half of Q0: the registers of this size that overlap with the used ones. Bits 63-32 are for
+// AArch64, where register 1 of the record is V1: the registers V0 to V31 of which the lowest bytes, as many as this size has, are used.
 enum class ExtensionView : std::uint8_t { S, D, Q };
 std::uint64_t extRegistersRead(const GenericInstruction &record, ExtensionView view);
 std::uint64_t extRegistersWritten(const GenericInstruction &record, ExtensionView view);

@@ -55,7 +55,7 @@ struct LineWriter {
     unsigned rt2() const { return record.rt2(); }
     unsigned sort() const { return record.sort(); }
     unsigned shiftKind() const { return record.operands & 31; }
-    unsigned special() const { return record.operands >> 5 & 15; }
+    unsigned special() const { return record.operands >> 5 & 15; } // of an access: sign-extending, unprivileged, acquire, release, ...
     unsigned size() const { return record.operands >> 10 & 7; }
     unsigned indexMode() const { return record.operands >> 13 & 3; }
     bool addsOffset() const { return record.operands & 0x8000; }

@@ -17,6 +17,7 @@ constexpr std::uint32_t registers(unsigned rd, unsigned rn = 0, unsigned rm = 0,
     return rd | rn << 8 | rm << 14 | rt << 20 | rt2 << 26;
 }
 
+// The size of vector registers, which a record has in the same word as the register numbers
 constexpr unsigned single = 2 << 5, doubled = 3 << 5, quad = 4 << 5;
 
 GenericInstruction make(Category category, const char *operation, std::uint32_t registers, std::uint64_t immediate = 0, std::uint32_t operands = 0)
@@ -31,7 +32,7 @@ GenericInstruction make(Category category, const char *operation, std::uint32_t 
 }
 
 constexpr ExtensionView S = ExtensionView::S, D = ExtensionView::D, Q = ExtensionView::Q;
-// Sets of floating-point registers have bits 0 to 31 for the registers S, D or Q, as the view says, and bits 32 to 63 for V0 to V31.
+// Sets of floating-point registers have bits 0 to 31 for AArch32's registers S, D or Q, as the view says, and bits 32 to 63 for AArch64's V0 to V31.
 constexpr std::uint64_t v(unsigned number) { return 1ull << (32 + number); }
 
 } // namespace

@@ -57,7 +57,7 @@ TEST(OskiBase, MemoryIsAccessedInWholeUnitsOfABlock)
         std::uint64_t address;
         std::uint32_t units, unitSize;
         OskiReturn_t read, written;
-        std::uint32_t done; // units that are transferred, unless the access is refused
+        std::uint32_t done; // units of memory that are transferred; a refused write transfers none
     } cases[] = {
         {"single units", buffer, 4, 4, OskiStatusOk, OskiStatusOk, 4},
         {"two at once, as the block allows", buffer, 2, 8, OskiStatusOk, OskiStatusOk, 2},
@@ -82,7 +82,7 @@ TEST(OskiBase, MemoryIsAccessedInWholeUnitsOfABlock)
     }
 }
 
-// A piece has 16 characters. One call can transfer several.
+// A piece has 16 characters, and "chunk" says which piece of the text it is. One call can transfer several.
 TEST(OskiBase, LongTextsGoOverInPieces)
 {
     kq::ComponentTrace trace;

@@ -84,6 +84,7 @@ TEST(Scheduler, TimerWakesAThreadAtTheRightTick)
     EXPECT_FALSE(timer->isSet());
 }
 
+// A thread that waits when it is deleted goes on from there until its function returns.
 TEST(Scheduler, DeletingAThreadLetsItsBodyReturn)
 {
     Scheduler scheduler;

@@ -15,7 +15,7 @@ enum : std::uint32_t {
     InputDenormal = 0x80,
 };
 
-// Bits of the control register, and those that are in fpcrExtension
+// Bits of the control register, and those that are in fpcrExtension. Only cores with half-precision arithmetic have flushHalfToZero.
 constexpr std::uint32_t halfAlternative = 1u << 26, defaultNaN = 1u << 25, flushToZero = 1u << 24, flushHalfToZero = 1u << 19;
 constexpr unsigned roundingMode = 22, trapEnables = 8;
 constexpr std::uint32_t flushInputs = 1, alternateHandling = 2, mergeElements = 4, extendedBFloat16 = 1u << 13;

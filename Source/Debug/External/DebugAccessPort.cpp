@@ -93,7 +93,8 @@ bool DebugAccessPort::waitForEvent(Event &event, std::uint64_t maxTicks)
 
 // --- Accesses
 
-// Transfers narrow items together, as far as their number allows, and 64-bit items in halves.
+// Transfers narrow items in pairs or fours where their number is a multiple of that (6 bytes as 3 halfwords), and 64-bit items in halves.
+// The width is in bits.
 template <class Transfer>
 bool DebugAccessPort::access(std::uint32_t number, std::uint32_t width, std::uint32_t count, const Attributes &attributes, const Transfer &transfer)
 {

@@ -156,7 +156,7 @@ TableReader::compareAndSwapDescriptor(const DescriptorAccess &access, std::uint6
     if (access.bigEndian)
         newValue = __builtin_bswap64(newValue);
     onUpdate();
-    // Writes through the bus, which tells observers of the memory.
+    // A plain write, but through the bus, which tells observers of the memory.
     qx::TransactionRecord record = recordFor(newValue);
     return statusOf(transfer<qx::AccessWrite>(busMaster, access.address.address, record, attributesOf(access, false)).result);
 }

@@ -20,7 +20,7 @@ public:
     explicit TableReader(const CoreFeatures &features);
     ~TableReader() override;
 
-    // Called before a descriptor is written, which other cores must see at once.
+    // Called before a descriptor is written. Other cores must see the new one at once, so a write buffer mustn't hold it back.
     std::function<void()> onUpdate = [] {};
     qx::Bus &getPort() { return port; }
 

@@ -133,6 +133,7 @@ TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
     EXPECT_FALSE(platform.isInReset(0));
 }
 
+// The reset is that of the power policy units alone. The core stays on, and its unit must still say so.
 TEST(UtilityBus, KnowsThatACoreIsOnBehindAReset)
 {
     host::Machine machine("QOR_Pravo-Kaldo", {{"has_internal_ppu_support", "1"}, {"core_power_on_by_default", "1"}});

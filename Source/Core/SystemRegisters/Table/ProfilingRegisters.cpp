@@ -89,6 +89,7 @@ constexpr Field bufferFields[] = {
     {"C", 6, 1, "Coherent", "Software coherent,hardware coherent"},
 };
 
+// Translated code depends on the registers whose rows end with "true": a write to them ends the block.
 constexpr Row profilingRegisters[] = {
     {"PMSCR_EL1", "EL1 sampling control", {3, 0, 9, 9, 0}, {el1, fineDebugTrap<26>, sampler}, profiler<Profiler::PMSCR_EL1>, nullptr, controlEL1Fields, true},
     {"PMSNEVFR_EL1", "Sampling event inverted filter", {3, 0, 9, 9, 1}, {el1, fineDebugTrapWhenClear<62>, sampler, excludedEvents}, profiler<Profiler::PMSNEVFR>,
