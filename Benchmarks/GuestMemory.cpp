@@ -15,7 +15,7 @@ constexpr std::uint64_t data = 0x400000, page = 0x1000;
 constexpr unsigned atOnce = 8; // operations between two branches
 constexpr std::uint32_t zeroBlock = 0xD50B7420, cleanToUnification = 0xD50B7B20, cleanAndInvalidate = 0xD50B7E20, invalidateCode = 0xD50B7520;
 constexpr std::uint32_t loadX2 = 0xF9400002, storeX2 = 0xF9000002, storeTag = 0xD9200800, loadTag = 0xD9600000;
-constexpr std::uint32_t addX2 = 0xF8220003; // ldadd x2, x3, [x0]
+constexpr std::uint32_t addX2 = 0xF8220003; // ldadd x2, x3, [x0]; repeated() makes that [x1], as in all of these
 
 // One measured loop. "prepare" writes the guest's code before the loop, "repeat" the loop's body, which may use X0 to X9.
 struct Loop {
@@ -23,7 +23,8 @@ struct Loop {
     unsigned operations = atOnce;
 };
 
-// Repeats an instruction that has its address in X1. With a step, the address grows by it from one instruction to the next.
+// Repeats an instruction. It is given with register 0 for its address, and executed with X1 in that place. With a step, the address grows by it
+// from one instruction to the next.
 Loop repeated(std::uint32_t instruction, std::uint64_t address = data, unsigned step = 0)
 {
     return {[=](GuestProgram &program) { program.mov(1, address); },
@@ -202,7 +203,7 @@ struct Loop32 {
     std::function<void(AArch32Kernel &)> prepare, repeat;
 };
 const Loop32 domains{[](AArch32Kernel &kernel) {
-                         constexpr std::uint32_t table = 0x10000, section = 0xC02; // that all may access
+                         constexpr std::uint32_t table = 0x10000, section = 0xC02; // EL0 and EL1 may read and write it
                          kernel.data(table, section);
                          kernel.set(AArch32Kernel::ttbr0, table);
                          kernel.set(AArch32Kernel::dacr, 1);

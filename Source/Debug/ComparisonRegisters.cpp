@@ -10,7 +10,7 @@
 
 #include <iterator>
 
-// Registers by which a tool makes a core follow a hardware design: in when it takes interrupts, in forced exceptions, and the like.
+// Registers by which a tool makes a core do what a hardware design does: take an interrupt at the same instruction, raise an exception, and so on.
 
 using zorvane::OskiAccess;
 
@@ -59,6 +59,7 @@ void ignoreInput(Core &core, std::uint64_t value)
         core.getRuvelState().inputs.ignore(numberedSignals[number], value >> 4 & 1);
 }
 
+// With 1, WFE never waits; with 2, it always does.
 void chooseWait(Core &core, std::uint64_t value)
 {
     using enum CoreStateRuvel::WfeChoice;
@@ -112,6 +113,7 @@ void choose(Core &core, std::uint64_t value)
     core.getRuvelState().forcedEventsChanged();
 }
 
+// While the value is 1, a reset that software requests through RMR is delayed.
 void keepReset(Core &core, std::uint64_t value)
 {
     forcedOf(core).keepsResetPending = (value & 3) == 1;

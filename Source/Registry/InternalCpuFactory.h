@@ -24,7 +24,7 @@ public:
     virtual std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
                                       const kq::ParameterMap &parameters, std::string *error) = 0;
 
-    // The same parts without the fixed layout for hosts, which takes time to fill in.
+    // The parts that getParameter() describes, without the fixed layout for hosts, which takes time to fill in.
     virtual const ModelParts &getParts() const = 0;
     // The parts of a component with these parameters. They differ from getParts() if parameters choose the kinds and numbers of cores.
     virtual ModelParts getBuiltParts(const kq::ParameterMap &parameters) const = 0;

@@ -111,6 +111,7 @@ void AArch32Decoder::queueMultipleTransfer(Reg rn, std::uint32_t list, bool writ
     queueMultipleTransfer(bit(20), rn, list, lowest, !writeback ? 0 : up ? size : -size, userOrReturn);
 }
 
+// The list begins at the base plus "lowest". "writeback" is added to the base; 0 leaves it unchanged.
 void AArch32Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback,
                                           bool userOrReturn)
 {
@@ -153,7 +154,7 @@ void AArch32Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std
     checkNotPc(Unpredictable::Rt, rt);
     checkNotPc(Unpredictable::Rt2, rt2);
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
-    if (size != 2 || rt2 != Reg{}) { // LDREX can load the stack pointer, as LDR can
+    if (size != 2 || rt2 != Reg{}) { // LDREX of a word can load the stack pointer, as LDR can
         checkNotStackPointer(Unpredictable::Rt, rt);
         checkNotStackPointer(Unpredictable::Rt2, rt2);
     }
@@ -202,7 +203,7 @@ void AArch32Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt,
     emit<&Op::storeExclusive>(size, status, rt, rt2, rn, offset, release);
 }
 
-// --- Hints
+// --- Preloads
 
 void AArch32Decoder::queuePreload(Preload kind, const GuestAddress &address)
 {

@@ -18,7 +18,7 @@
 namespace qx {
 
 // What a page table says of a page, or of a granule of it: the bus address is "distance" higher, and "answer" is the result of its checks.
-// The tests of caches use it, too.
+// The tests of caches use this mapping, too.
 struct TestMapping : MemoryMapping {
     bool isValid() const override { return valid; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return address + distance; }
@@ -48,7 +48,7 @@ struct TestMapping : MemoryMapping {
 
     bool valid = true;
     bool exclusive = false;
-    bool abortsLater = false;
+    bool abortsLater = false; // errors on the bus cause no fault at the access itself
     std::uint64_t distance = 0;
     std::uint32_t granule = 12;
     std::uint32_t directGranule = 12;
@@ -57,7 +57,7 @@ struct TestMapping : MemoryMapping {
     MemoryAttributes attributes{.attributes = 0xff};
     int checks = 0;
     std::uint32_t lastFlags = 0;
-    std::uint64_t failedAt = 0;
+    std::uint64_t failedAt = 0; // address of the last access that the bus answered with an error
 };
 
 // A master with its own address space, a bus with a logger and 64 KB of memory. Pages lie at the same address on the bus unless a test

@@ -11,6 +11,7 @@
 
 namespace {
 
+// An access rule that gives the same answer to every read
 struct Rule : SystemRegisterAccessControl {
     explicit Rule(AccessOutcome outcome)
         : outcome(outcome)
@@ -28,7 +29,7 @@ struct SystemRegistersTest : testing::Test {
     CoreFeatures features;
     TestCoreState core{features};
     SysCoproc registers;
-    std::uint64_t value = 0x12; // contents of the registers that a test defines
+    std::uint64_t value = 0x12; // contents of a test's register, unless that is constant
 };
 
 }

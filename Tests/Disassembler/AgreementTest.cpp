@@ -19,6 +19,7 @@ bool isUndefined(DecoderFixture &translator, std::uint32_t word)
     return translator.decode(word).find("undefinedInstruction") != std::string::npos;
 }
 
+// A core with many extensions, but without memory tags
 struct FullyFeatured : DecoderFixture {
     FullyFeatured()
     {
@@ -119,7 +120,8 @@ TEST(Agreement, OnUndefinedA64Words)
 }
 
 // Compares the translator with the codec, which distinguishes the versions up to 8.3. Left out are system registers, of which the codec
-// accepts any number, DCPS, which needs debug state, and forms of LDAPR that cores execute though the codec doesn't accept them.
+// accepts any number, DCPS, which needs debug state, and LDAPR with a 0 among bits 20 to 16, which should be ones: cores execute it, but the
+// codec doesn't accept it.
 TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
 {
     using enum Icodec::Category;

@@ -6,8 +6,8 @@
 
 #include <utility>
 
-// Tests nested virtualization (HCR_EL2.NV, NV1 and NV2): a hypervisor runs as a guest at EL1. Accesses to its registers of EL2 are traps,
-// or go to a page in memory.
+// Tests nested virtualization (HCR_EL2.NV, NV1 and NV2): a hypervisor runs as a guest at EL1. Its accesses to registers of EL2 trap, or go to
+// a page in memory or to a register of EL1 instead.
 
 namespace {
 
@@ -94,6 +94,7 @@ TEST(Nested, ExceptionsAreDescribedInRegistersOfEL1)
     }
 }
 
+// A write to FAR_EL2 goes to FAR_EL1, and is traced as a write to that.
 TEST(Nested, TraceToolsSeeWhatTheReachedRegisterHolds)
 {
     for (const std::uint64_t guestInMemory : {std::uint64_t{0}, nv1}) {
@@ -174,6 +175,7 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
     EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 0, 7, true), std::to_string(0x05)) << "a read, of a register that EL1 has, too";
 }
 
+// Accesses to the page of registers count as EL2's own: watchpoints for EL1 don't see them.
 TEST(Nested, WatchpointsTakeTheAccessesForThoseOfEL2)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorDebug{2, 0, 0, 2, 2}, watchValue{2, 0, 0, 0, 6}, watchControl{2, 0, 0, 0, 7};

@@ -216,7 +216,7 @@ void CoreClock::endCycle(std::uint64_t time)
 
 void CoreClock::serialize(cp::SerializationInterface &serializer)
 {
-    // Checkpoints with a 0 are refused, as the parameters of the same names can't be 0 either: time would stand still.
+    // Checkpoints with a 0 for one of these four are refused, as the parameters of the same names can't be 0 either: time would stand still.
     constexpr auto isAtLeastOne = [](std::int64_t value) { return value >= 1; };
     std::uint32_t savedMultiplier = multiplier, savedDivisor = divisor;
     cp::checkedField(serializer, "clock_multiplier", savedMultiplier, isAtLeastOne);

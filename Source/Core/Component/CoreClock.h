@@ -68,7 +68,7 @@ public:
     void forgetFastest() { leastTicks = ticksForInstructions(1); }
     // The least that instructions can take: all of them could be as fast as the fastest one so far.
     std::int64_t leastCostOf(std::uint64_t instructions) const;
-    std::uint64_t leastCyclesFor(std::uint64_t instructions) const;
+    std::uint64_t leastCyclesFor(std::uint64_t instructions) const; // cycles of the clock
 
     // ---- Cycles as software counts them. With timing annotation, each is as long as an instruction usually takes, which needn't be one
     // cycle of the clock; otherwise there is one for each instruction. time is what the core has reached, instructions what it has executed
@@ -77,7 +77,7 @@ public:
 
     // ---- Changes. CoreScheduler makes them, as it knows the time that the core has reached: cycles until then keep their length. It also
     // updates what else depends on the clock.
-    void start(std::uint64_t time); // also if a debugger has stopped it, but not against the input
+    void start(std::uint64_t time); // ends a debugger's stop, but not one by the input
     void setStopped(bool stopped, Stopper who, std::uint64_t time);
     void readFrequency(std::uint64_t time);
     void setCyclesPerInstruction(std::int32_t mul, std::int32_t div, std::uint64_t time); // 0 leaves that part unchanged
@@ -108,8 +108,8 @@ private:
     double ticksPerInstruction = 1;
     std::int64_t leastTicks = 1; // of the fastest instruction that has been translated
 
-    // With timing annotation, all cycles so far. Otherwise what is added to the number of instructions to get that: 0 unless time was annotated
-    // before. It wraps around if there were fewer cycles than instructions.
+    // With timing annotation, the number of cycles so far. Without it, that number minus the number of instructions: 0 unless time was
+    // annotated before. It wraps around if there were fewer cycles than instructions.
     std::uint64_t cycles = 0;
     std::uint64_t countedUntil = 0;
 };

@@ -12,6 +12,8 @@ using namespace product;
 
 namespace {
 
+// Besides the exception level, a rule says who may use a register. With ForAll, everybody may. With the others, Non-secure software needs the
+// permission of NSACR. With IfPermitted and IfChannelPermitted, EL0 also needs that of PLEUAR: for any channel, or for the current one.
 using enum PreloadEngine::Rule;
 using Engine = PreloadEngine;
 

@@ -39,7 +39,7 @@ public:
     std::uint32_t channel = 0;    // the one that the other registers access
     std::uint32_t parameters = 0; // of the queue
 
-    std::array<kq::Signal, 2> interrupts; // "dmasirq" and "dmairq": what Secure software has started is complete, or others'
+    std::array<kq::Signal, 2> interrupts; // "dmasirq" and "dmairq": a request of Secure, or of Non-secure software is complete
 
 private:
     const Products model;
