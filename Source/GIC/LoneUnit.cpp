@@ -111,7 +111,7 @@ void LoneTranslationService::carryOut(const MessageOrder &order)
         return write(0x48, order.id);
     case MessageOrder::Reload:
         return order.id ? write(0xA0, order.id) : write(0xB0, 0);
-    case MessageOrder::Move: // first to where the messages will be, which may have old properties
+    case MessageOrder::Move: // first has the new core's redistributor read their properties again, as it may remember old ones
         carryOut({MessageOrder::Reload, order.otherCore, order.id});
         return order.id ? write(0x100, other | order.id) : write(0x110, other);
     case MessageOrder::SetForGuest:
@@ -123,7 +123,7 @@ void LoneTranslationService::carryOut(const MessageOrder &order)
         return write(0x20048, guest | order.id);
     case MessageOrder::ReloadForGuest:
         return order.id ? write(0x200A0, guest | order.id) : write(0x200B0, guest);
-    default: // only version 4.1 has further orders, and this service is older
+    default: // the other orders are those of version 4.1, which this service doesn't have
         return;
     }
 }

@@ -24,7 +24,7 @@ enum class SoftwareError : std::uint8_t;
 struct Configuration;
 
 // The part of the interrupt controller that serves one core. It has the core's private interrupts, holds all interrupts that are
-// pending for the core, and exchanges messages with the core's CPU interface.
+// pending for the core, and exchanges packets with the core's CPU interface.
 class Redistributor : private PendingInterruptTrackingSystem::Owner {
 public:
     static constexpr unsigned privateInputs = firstShared - firstPrivate, extendedInputs = endOfExtendedPrivate - firstExtendedPrivate;
@@ -73,10 +73,10 @@ public:
     void settingsChanged();
     // A core has sent a software-generated interrupt through the system register with this number.
     void receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure);
-    // GICD_SGIR. Returns false if the interrupt belongs to another group, and the sender may not send it.
+    // GICD_SGIR. False if the interrupt isn't in the group that was asked for, unless GICR_NSACR lets Non-secure software send it.
     bool receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure);
-    void receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender, bool forGroup1);
-    // Private interrupts that the distributor's registers show, as in version 2
+    void receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender, bool forGroup1); // from Secure software; a refusal is only traced
+    // Private interrupts that the distributor's registers show, as in version 2. A write only changes fields within the given bits.
     std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
     bool isAnyPrivateShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const { return interrupts.isAnyShown(field, firstId, view); }
@@ -96,7 +96,7 @@ public:
     // What software's table in memory says of the message, with the priority that it has among other interrupts
     LPITableHandler::Properties propertiesInMemory(std::uint32_t id) { return messages.isInRange(id) ? ranked(messages.readMemory(id)) : LPITableHandler::Properties{}; }
 
-    // --- Guests. Each is served by the redistributor of the core that it runs on, or by this one while it doesn't run.
+    // --- Guests. Each is served by the redistributor of the core that it runs on; while it doesn't run, by the one whose serverOf() is called.
     ResidentProcessor &serverOf(std::uint64_t pendingTable);
     ResidentProcessor &getGuests() { return guests; }
     void guestChanged(std::uint64_t pendingTable, bool isHere);
@@ -199,8 +199,8 @@ private:
     bool sleeps = false;       // the redistributor itself sleeps: pending messages are in their table
     bool isPoweredDown = true; // GICR_PWRR
     bool settingsSent = false, settingsNeeded = false;
-    bool hadSecurity = true;
-    bool wakeRequested = false, wakeAsked = false;
+    bool hadSecurity = true; // whether the CPU interface was last told of two Security states
+    bool wakeRequested = false, wakeAsked = false; // the level of wakeRequest; whether wake() has asked for it
     unsigned idLength = 0, virtualIdLength = 0; // as agreed with the CPU interface
 
     Identification identification;

@@ -232,6 +232,7 @@ void RealTimeMemoryPorts::coreResetChanged(std::uint32_t core, bool isHeld)
 
 // --- Errors
 
+// The platform lets a range of a memory fail: of the fast RAM, or of this coupled memory in every core.
 void RealTimeMemoryPorts::onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type)
 {
     const auto error = static_cast<qx::ErrorRanges::Error>(type);

@@ -61,12 +61,12 @@ private:
     std::array<qx::Bus, maxCores> lowLatencyPorts, flashes; // "llpp_m", "flash_m"
     qx::Bus sharedPort, fastMemory, slavePort;              // "spp_m", "llram_m", "ext_slave_s"
     std::array<kq::Signal, maxCores> fatalErrors;           // "fatal_ecc"
-    std::array<kq::Signal, maxCores> warmResetRequests;     // "warmrstreq": software always resets its core at once
+    std::array<kq::Signal, maxCores> warmResetRequests;     // "warmrstreq": never set, as the model itself resets a core when software asks for it
     kq::Signal topReset;                                    // "topreset": of all cores, and of their interrupt controller
     kq::Signal atomicsAllowed;                              // "broadcastatomicl"
     std::array<qx::ErrorConfigPort, memoriesOfCore + 1> errors; // "atcm_error_s" and so on, "llram_error_s"
     qx::QXBusMapper *const mapper; // a child of the cluster
-    FastMemoryAtomics *atomics = nullptr; // the same, where there is a fast RAM
+    FastMemoryAtomics *atomics = nullptr; // another child of the cluster; null without fast RAM
     qx::QXBusMapperControl control;
     std::vector<std::unique_ptr<RealTimePorts>> ports; // of each core
     std::vector<std::unique_ptr<MemoryView>> views;

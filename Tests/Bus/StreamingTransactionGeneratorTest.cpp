@@ -10,7 +10,7 @@ using namespace qx;
 
 namespace {
 
-// Six pages of memory, each of which begins with its number, and a stream over the addresses 0x1800 to 0x47FF.
+// Memory whose first six pages begin with their numbers, and a stream over the addresses 0x1800 to 0x47FF.
 struct StreamingTransactionGeneratorTest : testing::Test {
     StreamingTransactionGeneratorTest()
     {

@@ -7,9 +7,9 @@
 
 class CoreScheduler;
 
-// The performance monitors of a core, while overflows of their counters have an effect. CoreScheduler::endTurnAfterInstructions() ends the
-// core's turn at the earliest instruction at which a counter can overflow. A timer calls the monitors then, since the platform only sees time
-// pass between turns.
+// Base of a core's performance monitors, by which overflows take effect at the right instruction.
+// CoreScheduler::endTurnAfterInstructions() ends the core's turn at the earliest instruction at which a counter can overflow. A timer calls
+// the monitors then, since the platform only sees time pass between turns.
 class OverflowWaiter {
 public:
     // The core has come to that instruction. If no counter has overflowed, the monitors put the end of the turn off: events may be rarer than

@@ -30,7 +30,7 @@ unsigned topBit(std::uint64_t pointer, bool isData, const PointerLayouts &layout
 }
 
 // A mask of the bits of a pointer that hold no address, from the top bit down. The selector is the number of the bit among them that tells
-// the pointer's address range.
+// the pointer's address range: rangeBit; only sign() can take bit 63, where the top byte holds no tag.
 std::uint64_t fieldOf(std::uint64_t pointer, unsigned top, unsigned selector, const PointerLayouts &layouts)
 {
     const unsigned bottom = layouts[isSet(pointer, selector)].addressBits;

@@ -59,7 +59,7 @@ private:
         std::uint64_t offset = 0; // subtracted when a guest reads the counter
     };
 
-    static constexpr std::uint32_t constantCounter = 1, haltsWithCore = 1 << 10; // AMCR
+    static constexpr std::uint32_t constantCounter = 1, haltsWithCore = 1 << 10; // the counter of the system counter's ticks; a bit of AMCR
 
     std::uint32_t sizeOf(std::uint32_t group) const;
     void hold(bool isToBeHeld);
@@ -78,7 +78,7 @@ private:
     std::array<std::uint32_t, 2> enabled{};
     std::uint32_t control = 0;
     bool isUserAllowed = false;
-    bool isHeld = false; // with the halted core
+    bool isHeld = false; // all counters stand still, for a reset or with the halted core
     bool isAsleep = false;
     kq::Signal sleep, stop;
 };

@@ -137,11 +137,11 @@ private:
     std::uint32_t checkedSelection() const;
     bool isLong(std::uint32_t index) const; // overflows after 64 bits
     bool isChained(std::uint32_t index) const;
-    bool isFrozen(std::uint32_t index) const;
+    bool isFrozen(std::uint32_t index) const; // by an overflow, or by the profiler's full buffer
     bool stopsAtOverflow(bool isHypervisor) const;
-    bool isClosed() const;
-    bool isProhibited(std::uint32_t index) const;
-    bool isAllowed(std::uint32_t index) const;
+    bool isClosed() const; // the core's security state forbids counting
+    bool isProhibited(std::uint32_t index) const; // the same for one counter, with what EL2 and EL3 forbid it
+    bool isAllowed(std::uint32_t index) const; // whether the counter counts in the core's present state, if it is enabled
     bool countsAllThreads(std::uint32_t index) const;
     void countIncrementOfThread(std::uint32_t index);
     void chooseEvent(std::uint32_t index);
@@ -153,7 +153,7 @@ private:
     bool isSeenFromOutside() const;
     void add(std::uint32_t index, std::uint64_t amount);
     std::uint64_t countOverflows(std::uint32_t index, std::uint64_t amount) const; // when this amount is added
-    bool forgetsFailures(std::uint32_t index) const;
+    bool forgetsFailures(std::uint32_t index) const; // doesn't count what happens in failed transactions
     // Updates the values of all counters.
     void advance();
     void updateCounters();

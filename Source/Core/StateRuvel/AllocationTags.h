@@ -43,7 +43,7 @@ public:
     // Stores the tag of "source" for one or two times 16 bytes, which may also be zeroed.
     std::uint32_t store(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes);
     std::uint32_t storeBlock(std::uint64_t address, std::uint64_t source);
-    // Store one tag for the whole block that DC ZVA would zero, and can zero it: the first as a store, the second as cache maintenance.
+    // Store one tag for the whole block that DC ZVA would zero. The first is STZGM, which also zeroes it; the second DC GVA, or DC GZVA.
     std::uint32_t storeZeroedBlock(std::uint64_t address, std::uint64_t tag);
     std::uint32_t fillBlock(std::uint64_t address, std::uint64_t tag, bool zeroes);
     // Writes the tags of "count" times 16 bytes. If the level can't use tags, the store changes nothing, but may still fault.
@@ -62,8 +62,8 @@ private:
     // Whether the current level can read and write tags.
     bool areUsable() const;
     bool read(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
-    bool zero(std::uint64_t address, std::uint32_t count);
-    bool storeZeroes(std::uint64_t address, std::uint32_t count);
+    bool zero(std::uint64_t address, std::uint32_t count); // "count" times 16 bytes, whatever their tags
+    bool storeZeroes(std::uint64_t address, std::uint32_t count); // the same, traced as stores
     bool writeQuietly(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags);
     bool areStored(std::uint64_t address) const; // whether the memory has tags; for traces
     void trace(CoreTrace source, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
@@ -76,5 +76,5 @@ private:
     bool usesGenerator = false; // otherwise the architecture's pseudo-random sequence is used
     std::uint32_t last = 0;
     std::uint32_t seed = 0;
-    std::mt19937 generator;
+    std::mt19937 generator; // checkpoints keep its position
 };
