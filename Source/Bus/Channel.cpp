@@ -91,7 +91,7 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
 template <class Access>
 void Channel<Access>::filterAnswer(TransactionRecord &record) const
 {
-    // The tags are for a page of the slave, which begins elsewhere in the master's addresses.
+    // Allocation tags are granted for a whole page of the slave. They don't fit if the route moves addresses by a part of a page.
     if (!isValid() || (range.lo - downstream.lo) % 0x1000 != 0)
         record.pageTags = nullptr;
     if (!isValid() || !record.hasGrant()) {

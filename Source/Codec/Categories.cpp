@@ -12,8 +12,8 @@ namespace Icodec {
 namespace {
 
 constexpr struct {
-    const char *gimop;
-    std::string_view operationSet;
+    const char *gimop; // name of the major opcode, such as "gimop_dp_imm"
+    std::string_view operationSet; // for the text that stands for numbers without an operation
     std::string_view operations;
 } categories[] = {
 #define CATEGORY(name, gimop, operationSet, operations) {"gimop_" gimop, operationSet, operations},

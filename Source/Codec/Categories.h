@@ -13,7 +13,7 @@ enum Category : std::uint8_t {
     categoryCount
 };
 
-// The returned texts are constants. For numbers without a name, the text says so.
+// The returned texts stay valid until the program ends. For numbers without a name, the text says so.
 const char *categoryName(unsigned category); // the name of its major opcode, such as "gimop_dp_imm"
 const char *genericEnumName(unsigned category, unsigned operation); // the mnemonic, in lower case
 

@@ -13,8 +13,8 @@ struct CoreFeatures;
 struct velin_handle;
 enum class InstructionSet : std::uint32_t;
 
-// Disassembles the instructions of a core, as the core is configured: by the disassembler library, and by the built-in disassembler for
-// what the library doesn't know, or by the latter alone.
+// Disassembles the instructions of a core. Depending on its configuration, a disassembler for version 8.1 of the M profile and the library
+// "velin" are asked first. The built-in disassembler prints what they don't know, or everything.
 class InstructionPrinter {
 public:
     explicit InstructionPrinter(const CoreFeatures &features);
@@ -53,7 +53,7 @@ private:
 
     Handle libraryA64, library32; // null if only the built-in disassembler is used
     std::unique_ptr<BuiltinDisassembler> builtin;
-    std::unique_ptr<OvalinPrinter> ofVersion8_1; // null unless the core has version 8.1 of the M profile; tried first
+    std::unique_ptr<OvalinPrinter> ofVersion8_1; // for version 8.1 of the M profile; null if the core doesn't have or use it
     Names names;
     std::string lastName;
 

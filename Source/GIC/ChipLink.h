@@ -56,7 +56,7 @@ public:
     std::optional<std::uint32_t> interruptOfInput(std::uint32_t id) const;
     // The other chip that has the core; nobody if there is none.
     std::uint8_t chipOf(std::uint32_t affinity) const;
-    void give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister);
+    void give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister); // isByRegister: not pending by its line
     // Withdraws an interrupt from a chip. isOver: only because its line has fallen.
     void takeBack(std::uint8_t chip, std::uint32_t id, bool isOver);
     // Tells the chip that has the interrupt that a core of another chip has ended it.
@@ -74,17 +74,17 @@ public:
     };
     void forward(std::uint32_t id, const RegisterWrite &write);
     std::uint64_t read(std::uint32_t id, unsigned code, unsigned index, bool isNonSecure);
-    void tellBusy(bool isBusyNow);
+    void tellBusy(bool isBusyNow); // tells the table's owner that this chip begins or ends to withdraw interrupts from other chips
     void forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure);
 
     // --- Interrupts that software sends. The command has the format of the CPU interface.
     void sendSGI(std::uint64_t command, bool toAll);
-    // Messages of devices (LPIs) for cores of other chips. A core's number begins with that of its chip.
+    // LPIs, the interrupts that devices send as messages, for cores of other chips. A core's number begins with that of its chip.
     bool isElsewhere(std::uint32_t core) const;
     // This translation service tells trace tools of the orders that other chips send.
     void setTranslationService(const InterruptTranslationService &service) { translationService = &service; }
     void send(const MessageOrder &order);
-    // Brings a message that was pending at a core of this chip to one of another chip.
+    // Brings an LPI that was pending at a core of this chip to one of another chip.
     void sendMoved(std::uint32_t from, std::uint32_t to, std::uint32_t id);
     std::uint32_t numberOf(std::uint32_t core) const { return std::uint32_t{number} << configuration.coreNumberBits | (core & coreMask()); }
 
@@ -111,7 +111,7 @@ private:
     void handleRegisterWrite(const Message &message);
     void handleChip(std::uint8_t source, unsigned chip, std::uint64_t value);
     std::uint8_t blockOf(std::uint32_t id) const;
-    void refuseNobodys(std::uint32_t id, const std::string &activity) const;
+    void refuseNobodys(std::uint32_t id, const std::string &activity) const; // reports the use of an interrupt that no chip owns
     void giveBack(std::uint8_t owner, std::uint32_t id, bool isUnknown, bool isPending);
     void tellState(std::uint8_t owner, std::uint32_t id, bool isPending, bool isActive, bool isByRegister = false);
     void acknowledge(std::uint8_t chip, bool isRefused = false, bool isDeferred = false);
@@ -148,8 +148,8 @@ private:
     std::uint8_t number = 0;
     State state = Disconnected;
     std::uint8_t tableOwner = 0xF;
-    Flow flow = NoFlow;
-    Stage stage = NoStage;
+    Flow flow = NoFlow;    // what this chip is doing with others, for trace tools
+    Stage stage = NoStage; // the step of it
     bool isBusy = false; // while the table changes
     bool isLeaving = false;
     std::array<Chip, maxChips> chips{};

@@ -28,7 +28,7 @@ void T32Decoder::decode32()
         return bit(25) ? decodeDataProcessingPlainImmediate() : decodeDataProcessingModifiedImmediate();
     default:
         switch (bits(26, 25)) {
-        case 0b00: return decodeLoadStoreSingle(); // vector structures too
+        case 0b00: return decodeLoadStoreSingle(); // also loads and stores of vector structures, such as VLD4
         case 0b01:
             if (!bit(24))
                 return decodeDataProcessingRegister();
@@ -39,7 +39,7 @@ void T32Decoder::decode32()
 }
 
 // Decodes an instruction of the M profile for a coprocessor that isn't a part of the core. If none is attached that executes it, it raises
-// a fault. LDC relative to the PC and MRRC can be UNPREDICTABLE all the same.
+// a fault. UNPREDICTABLE forms of LDC relative to the PC and of MRRC are reported whether one is attached or not.
 void T32Decoder::decodeExternalCoprocessor()
 {
     const bool isLoad = (word & 0xEE1F0000) == 0xEC1F0000 && bits(24, 21) & 13, isPairRead = (word & 0xEFF00000) == 0xEC500000;

@@ -68,6 +68,7 @@ TEST(TraceSource, FitsValuesToTheirFields)
     }
 }
 
+// Subscriptions to the same fields of a source share one class.
 TEST(TraceSource, LaysOutEachClassOnce)
 {
     const kq::TraceField fields[] = {{"A", "", kq::FieldKind::Unsigned, 8}, {"B", "", kq::FieldKind::Text, 0, 16}, {"C", "", kq::FieldKind::Boolean, 1}};

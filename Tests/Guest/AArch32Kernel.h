@@ -78,9 +78,9 @@ public:
         mov(5, turns);
         const std::uint32_t loop = position;
         word(0xE2555001); // subs r5, r5, #1
-        branch(loop, 1);  // ne
+        branch(loop, 1);  // bne loop
     }
-    // Goes to another mode and address by an exception return. Interrupts are masked there.
+    // Goes to another mode and address by an exception return. Interrupts are masked there. Changes r12 and lr.
     void enter(Mode mode, std::uint32_t address, std::uint32_t moreStatus = 0)
     {
         mov(12, mode | moreStatus | 0x1C0);
@@ -90,8 +90,8 @@ public:
     }
     void returnWith(std::uint32_t offset) { word(0xE25EF000 | offset); } // subs pc, lr, #offset
 
-    // Goes from the Secure state, in which the core starts, to Non-secure Supervisor mode. The argument is the bit of SCR that allows HVC,
-    // or 0.
+    // Goes from the Secure state, in which the core starts, to Non-secure Supervisor mode. The argument is 0x100, the bit of SCR that
+    // allows HVC, or 0. Changes r12.
     void leaveSecureState(std::uint32_t hypervisorCalls = 0)
     {
         cps(Monitor);
@@ -100,7 +100,7 @@ public:
         set(cnthctl, 3); // everybody may use the physical timer
         cps(Supervisor);
     }
-    // Ends the program by semihosting. The exit code is the value of a register.
+    // Ends the program by semihosting. The exit code is the value of a register, except r1 and r2, which are changed before.
     void exit(unsigned rt)
     {
         constexpr std::uint32_t block = 0x800, applicationExit = 0x20026, exitExtended = 0x20;
@@ -146,7 +146,7 @@ public:
     }
 
     static inline const host::Settings resetToAArch32{{"cpu0.CONFIG64", "0"}};
-    // The same program in the other byte order
+    // The same program with the bytes of each word in reverse order
     AArch32Kernel swapped() const
     {
         AArch32Kernel other = *this;
@@ -156,7 +156,7 @@ public:
     }
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
-    // These two run the program and return its exit code, or else what has failed.
+    // These two run the program and return its exit code, or else what has failed. The first one has the core reset into AArch32.
     std::string outcome(const host::Settings &more = {}) const
     {
         host::Settings settings = resetToAArch32;

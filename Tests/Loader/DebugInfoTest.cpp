@@ -126,6 +126,7 @@ TEST(DebugInfo, RowsThatSayNothingNewAreDropped)
     EXPECT_TRUE(lines.GetRows()[2].endSequence);
 }
 
+// Entries (DIEs) describe functions, variables and types.
 TEST(DebugInfo, EntriesAreReadWhenAskedFor)
 {
     enum { Data1 = 0x0b, String = 0x08, Addr = 0x01, Data4 = 0x06, Ref4 = 0x13 };
@@ -203,7 +204,7 @@ TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
     const auto &ofUnit = root.dwarfInfo.GetRoot().GetChildren()[0]->GetChildren();
     EXPECT_STREQ(ofUnit.back()->GetName(), "global");
 
-    // The symbols say that the function begins at line 10. The section of lines has its second line.
+    // The symbols say that the function begins at line 10. The section of lines only has the function's second line, 11.
     symbols.text[file + 47] = 10;
     const Bytes lines = Bytes().number(0, 8).bytes({0x80, 0, 1, 4, 0, 0, 0, 2});
     root.lineInfo.LoadCOFFDebugLines(lines.span(), symbols.span(), root.coffSymbols.GetFiles());

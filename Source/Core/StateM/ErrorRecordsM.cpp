@@ -6,7 +6,8 @@
 
 // The error records of an M-profile core. Its memories have no errors by themselves: test benches of the platform report them.
 
-// Every reset, even that of a power-on, keeps recorded errors and their addresses: writes of 0 don't clear them.
+// Status and address are reset like software's writes of 0, which leave recorded errors and their addresses as they are. So these survive
+// every reset, even that of a power-on, which also clears the control registers.
 void ErrorRecordsM::reset(bool isPowerOn)
 {
     faultStatus = 0;
@@ -36,7 +37,7 @@ void ErrorRecordsM::serialize(cp::SerializationInterface &serializer)
 ErrorRecordsM::Consequences ErrorRecordsM::record(const Error &error, bool canFailAccess)
 {
     using namespace ras;
-    constexpr std::uint64_t external = 18; // the code of errors outside of the core
+    constexpr std::uint64_t external = 18; // the code (SERR) of errors outside of the core
     if (!exists(error.record) || error.type == ErrorType::None)
         return {};
     Record &record = records[error.record];

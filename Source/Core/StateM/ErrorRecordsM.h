@@ -44,7 +44,7 @@ public:
         bool failsAccess = false; // whether the access that has met the error fails
         std::vector<std::uint32_t> interrupts{};
     };
-    Consequences record(const Error &error, bool canFailAccess);
+    Consequences record(const Error &error, bool canFailAccess); // canFailAccess is false if the platform wants the access to succeed
 
     // --- Registers. access.index is the number of a record or, in readGroupStatus(), of a group of 32.
     using Access = qx::RegisterAccess;

@@ -67,6 +67,7 @@ CoreNuvio::EventSource CoreNuvio::semihostingCalls()
             [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return call.subscribe(std::move(receiver)); }};
 }
 
+// The same calls, for clients that may do them in the model's place
 CoreNuvio::EventSource CoreNuvio::semihostingExtension()
 {
     return {"NUVIO_SEMIHOSTING_CALL_EXTENSION",
@@ -115,6 +116,7 @@ CoreNuvio::Value CoreNuvio::answerCall(const char *function, std::optional<std::
     return {};
 }
 
+// Subscribes a client to an event that the core reports by a callback. The subscription ends when the returned pointer is dropped.
 std::shared_ptr<void> CoreNuvio::attend(NuvioEventEmitter &emitter, NuvioEventReceiver receiver)
 {
     std::shared_ptr<void> subscription = emitter.subscribe(std::move(receiver));
@@ -135,7 +137,7 @@ void CoreNuvio::chooseCallbacks()
     do {
         flags[ApplicationInput] = hasConsole();
         target.OskiXfaceAddCallback(this, flags);
-    } while (flags[ApplicationInput] != hasConsole()); // another thread may have changed this, as when the program has read all its input
+    } while (flags[ApplicationInput] != hasConsole()); // another thread may have changed hasConsole(): it depends on input left to read
 }
 
 // Not reported while the simulation runs: the state changes all the time then.
