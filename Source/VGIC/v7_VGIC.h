@@ -44,10 +44,6 @@ private:
         kq::SlaveConnector<std::uint32_t()> getNumberOfCores;
         kq::SlaveConnector<bool(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t)> setMasterIdToCoreNumberMapping;
     };
-    struct Place {
-        GIC::Frame frame;
-        std::uint32_t core;
-    };
 
     std::uint32_t countCores() { return getController().getStyle().cores; }
     std::uint32_t findCore(std::uint32_t master) const;

@@ -14,8 +14,7 @@ using enum DecodeChoice::Sets;
 constexpr std::uint32_t any = DecodeChoice::any;
 
 // withTables: all products that have rows here, except Bexil.
-constexpr Products delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
-                        likeDabro = dabros | lidvos, refusing = strict | bexils;
+constexpr Products delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, likeDabro = dabros | lidvos, refusing = strict | bexils;
 
 // The first row that fits counts. If none does, the rows for most cores are tried (architectureChoices); what fits none of those either is
 // done as far as the operands allow. Bexil has few rows: BexilWords makes most instructions that need a choice UNDEFINED before they are
@@ -178,7 +177,6 @@ constexpr struct {
 
     // --- Several operands in one register, or one operand in two
     {Dimor, {AArch32, 0, 0, Case::RegisterOverlap, any, any, AsDecoded}},
-    {undefinesPairs, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
     {dabros | lidvos, {A32, 0x0FF000F0, 0x01A00090, Case::RegisterOverlap, any, any, Undefined}},                // STREXD
     {dabros | lidvos, {T32, 0xFFF000F0, 0xE8C00070, Case::RegisterOverlap, any, any, Undefined}},
     {strict, {AArch32, 0, 0, Case::RegisterOverlap, any, any, Undefined}},
