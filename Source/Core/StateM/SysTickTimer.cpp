@@ -72,17 +72,17 @@ void SysTickTimer::pause(bool on)
 // tick, since the other one may.
 void SysTickTimer::clockIsThere()
 {
-    update();
-    awaitNext();
+    if (!catchUp(true))
+        awaitNext();
 }
 
-void SysTickTimer::catchUp(bool canRaise)
+bool SysTickTimer::catchUp(bool canRaise)
 {
     if (!running)
-        return;
+        return false;
     const std::uint64_t count = now(source());
     if (count < zeroCount && !isAwaited())
-        return;
+        return false;
     if (count >= zeroCount) {
         control |= CountFlag;
         if (control & TickInterrupt && canRaise) {
@@ -99,6 +99,7 @@ void SysTickTimer::catchUp(bool canRaise)
         }
     }
     awaitNext();
+    return true;
 }
 
 // The exceptions have to come in time: the core's turn ends at the next one of both timers.

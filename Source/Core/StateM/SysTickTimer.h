@@ -44,7 +44,7 @@ private:
     CounterComponent &source() { return control & CoreClock ? coreCounter : referenceCounter; }
     std::uint64_t now(CounterComponent &counter);
     void clockIsThere(); // at a count that awaitNext() has asked for
-    void catchUp(bool canRaise);
+    bool catchUp(bool canRaise); // whether it has called awaitNext()
     void awaitNext();
     bool isAwaited() const; // whether the timer will raise its exception
     std::uint64_t timeToException();
