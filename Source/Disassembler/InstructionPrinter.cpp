@@ -63,6 +63,9 @@ InstructionPrinter::~InstructionPrinter() = default;
 
 void InstructionPrinter::setCustomCoprocessors(std::uint8_t coprocessors)
 {
+    if (std::exchange(customCoprocessors, coprocessors) == coprocessors)
+        return;
+    lines.assign(lines.size(), {});
     std::uint64_t configuration = 0; // a byte for each coprocessor
     for (unsigned number = 0; number < 8; ++number)
         configuration |= std::uint64_t{coprocessors >> number & 1u} << 8 * number;

@@ -54,6 +54,7 @@ private:
     Handle libraryA64, library32; // null if only the built-in disassembler is used
     std::unique_ptr<BuiltinDisassembler> builtin;
     std::unique_ptr<OvalinPrinter> ofVersion8_1; // for version 8.1 of the M profile; null if the core doesn't have or use it
+    std::uint8_t customCoprocessors = 0;
     Names names;
     std::string lastName;
 

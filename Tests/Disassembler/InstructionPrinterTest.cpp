@@ -118,3 +118,18 @@ TEST(InstructionPrinter, ShowsInstructionsOfOtherProfilesAsUndefined)
         EXPECT_TRUE(std::string(text).starts_with("DCI")) << text;
     }
 }
+
+// A plug-in that defines instructions can come when tools have listened for a while.
+TEST(InstructionPrinter, PrintsAnInstructionAnewWhenAPluginDefinesIt)
+{
+    CoreFeatures features;
+    features.profile = CoreFeatures::MProfile;
+    features.architectureVersion = ArchitectureVersion::V8;
+    InstructionPrinter printer(features);
+    for (const bool isDefined : {false, true, false}) {
+        char text[100];
+        printer.setCustomCoprocessors(isDefined << 2);
+        printer.print(InstructionSet::T32, 0x1000, 0xee000205, 0, text, sizeof text);
+        EXPECT_EQ(std::string(text).starts_with("CX1 "), isDefined) << text;
+    }
+}
