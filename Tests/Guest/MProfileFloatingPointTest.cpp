@@ -481,21 +481,33 @@ TEST(MProfileFloatingPoint, ToolsSeeLongListsStoredInBlocks)
     EXPECT_EQ(seen, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{0, 32}, {32, 8}, {0, 32}, {32, 8}, {1, 40}}));
 }
 
-TEST(MProfileFloatingPoint, ToolsSeeTheWholeRegisterIntoWhichAHalfIsInserted)
+TEST(MProfileFloatingPoint, ToolsSeeChangesOfAHalfAndOfAnAddress)
 {
-    FloatingPointProgram program;
-    program.mov(0, 0x12345678);
-    program.code({0xEE00, 0x0A10, 0xEE00, 0x0A90, 0xFEB0, 0x0AE0}); // vmov s0, r0; vmov s1, r0; vins.f16 s0, s1
-    program.exit(0);
-    host::Machine machine("QOR_Pravo-Plovo", {});
-    program.loadInto(machine);
-    std::uint64_t value = 0;
-    const host::TraceListener writes(*machine.getCore().getTraceRegistry().FindTraceSource("DOVO_S_REGS"), [&](const host::TraceEvent &event) {
-        if (event.number("ID") == 0)
-            value = event.number("VALUE");
-    });
-    machine.run(1000);
-    EXPECT_EQ(value, 0x56785678u);
+    const struct {
+        const char *instructions;
+        std::initializer_list<std::uint16_t> code;
+        const char *source;
+        std::uint64_t number, value;
+    } cases[] = {
+        {"vmov s0, r0; vmov s1, r0; vins.f16 s0, s1", {0xEE00, 0x0A10, 0xEE00, 0x0A90, 0xFEB0, 0x0AE0}, "DOVO_S_REGS", 0, 0x56785678},
+        {"vldr fpcxtns, [r3], #-500", {0xEC73, 0xCFFD}, "CORE_REGS", 3, 0x20000200 - 500},
+    };
+    for (const auto &[instructions, code, source, number, value] : cases) {
+        FloatingPointProgram program;
+        program.mov(0, 0x12345678);
+        program.mov(3, 0x20000200);
+        program.code(code);
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Plovo", {});
+        program.loadInto(machine);
+        std::uint64_t last = 0;
+        const host::TraceListener registers(*machine.getCore().getTraceRegistry().FindTraceSource(source), [&](const host::TraceEvent &event) {
+            if (event.number("ID") == number)
+                last = event.number("VALUE");
+        });
+        machine.run(1000);
+        EXPECT_EQ(last, value) << instructions;
+    }
 }
 
 // Software can keep the flags of floating-point exceptions from the platform, which may interrupt it for them.

@@ -437,24 +437,6 @@ TEST(MProfileRegisters, AreSavedInTheOrderThatHostsChoose)
     EXPECT_THROW(host::Machine("QOR_Sarnv8M", {{"REGISTER_POP_ORDER", "R0-R3,R2"}}), std::exception);
 }
 
-TEST(MProfileRegisters, AreTracedWhenALoadOfStatusMovesTheAddress)
-{
-    constexpr std::uint32_t address = 0x20000200;
-    MProfileProgram program;
-    program.mov(3, address);
-    program.code({0xEC73, 0xCFFD}); // vldr fpcxtns, [r3], #-500
-    program.exit(3);
-    host::Machine machine("QOR_Pravo-Plovo", {});
-    program.loadInto(machine);
-    std::uint64_t last = 0;
-    const host::TraceListener registers(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_REGS"), [&](const host::TraceEvent &event) {
-        if (event.number("ID") == 3)
-            last = event.number("VALUE");
-    });
-    machine.run(1000);
-    EXPECT_EQ(last, address - 500);
-}
-
 TEST(MProfileRegisters, OfExceptionsCanWaitForABarrier)
 {
     constexpr std::uint32_t handlerControl = MProfileProgram::handlerControl, usageFaultEnable = 1 << 18;
