@@ -21,11 +21,6 @@ AccessCheck MemoryMapping::checkAccess(std::uint64_t, std::uint32_t, std::uint32
     return AccessCheck::Proceed;
 }
 
-AccessCheck MemoryMapping::checkWatchpoints(const void *, std::uint64_t, std::uint32_t, std::uint32_t, std::uint32_t)
-{
-    return AccessCheck::Proceed;
-}
-
 FaultInfo MemoryMapping::getFaultInfo() const
 {
     return {};

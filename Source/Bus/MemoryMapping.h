@@ -21,12 +21,10 @@ enum AccessKind : std::uint32_t {
 
 // What a mapping's check says about one access.
 enum class AccessCheck : std::uint32_t {
-    Proceed = 0,
-    Stopped = 1, // the fault has been reported to the core
-    StoreExclusiveFails = 2, // nothing is stored and the instruction reports failure
-    StoppedByEntry = 3, // as Stopped, by a fault that the translation itself carries
-    CheckAfterTransfer = 4, // go ahead, then ask checkWatchpoints
-    Retry = 5, // the translation changed under the access: get a new mapping
+    Proceed,
+    Stopped, // the fault has been reported to the core
+    StoreExclusiveFails, // nothing is stored and the instruction reports failure
+    Retry, // the translation changed under the access: get a new mapping
 };
 
 // Whether an access compares the tag of its address, bits 59 to 56, with those of the memory, and what a difference does.
@@ -103,9 +101,6 @@ public:
     // stopAddress is written when the answer isn't Proceed.
     virtual AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                     std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags);
-    // Asked after a successful transfer for which checkAccess answered CheckAfterTransfer.
-    virtual AccessCheck checkWatchpoints(const void *data, std::uint64_t address, std::uint32_t kind,
-                                         std::uint32_t elementSizeLog2, std::uint32_t count);
     // The fault of an unaligned access to memory that doesn't support it: 0 none, else it has been reported.
     virtual std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) = 0;
 

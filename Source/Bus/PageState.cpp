@@ -40,11 +40,6 @@ bool mayBorrow(std::uint32_t flags)
     return AccessFlags::mayGoDirectly(flags) && !(flags & needsChecks);
 }
 
-bool isStopped(AccessCheck check)
-{
-    return check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry;
-}
-
 } // namespace
 
 template <class A, class Access>
@@ -317,7 +312,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, log2Size, stopAddress, count, flags);
     if (check == AccessCheck::Retry)
         return PageAccessRefresh;
-    const bool stopped = isStopped(check);
+    const bool stopped = check == AccessCheck::Stopped;
     if (stopped || check == AccessCheck::StoreExclusiveFails) {
         if (!isValid)
             mapping.release();
@@ -400,25 +395,20 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)
         result = (this->*sendAs)(record, busAddress, transaction);
-    return conclude(record, check, result, transaction, address, log2Size, count, flags);
+    return conclude(record, check, result, transaction, address, flags);
 }
 
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address,
-                                                std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
+                                                std::uint32_t flags)
 {
     // The mapping may have been deleted during the transaction: it is looked up again below.
-    if (isStopped(check))
+    if (check == AccessCheck::Stopped)
         return PageAccessAborted;
     if (check == AccessCheck::StoreExclusiveFails)
         return PageAccessExclusiveFailed;
-    if (result == Tx_Result::Ok) {
-        if (check != AccessCheck::CheckAfterTransfer)
-            return PageAccessOk;
-        const AccessCheck after = mappingFor(record, address).checkWatchpoints(transaction.data, address, accessKind<Access>, log2Size, count);
-        return after == AccessCheck::Stopped ? PageAccessAborted
-               : after == AccessCheck::StoreExclusiveFails ? PageAccessExclusiveFailed : PageAccessOk;
-    }
+    if (result == Tx_Result::Ok)
+        return PageAccessOk;
     if (flags & AccessFlags::nonFaulting)
         return PageAccessAborted;
     const std::uint8_t *const responses = transaction.beatResponses;
@@ -550,7 +540,7 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
     Tx_Result result = sendOn(lent, record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)
         result = send(record, busAddress, transaction);
-    return conclude(record, AccessCheck::Proceed, result, transaction, address, log2Size, count, flags);
+    return conclude(record, AccessCheck::Proceed, result, transaction, address, flags);
 }
 
 // Asks the lender to serve an access. None if that needs a transaction
@@ -616,7 +606,7 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
         return PageAccessRefresh;
     if (!isValid)
         mapping.release();
-    if (!isValid || isStopped(check))
+    if (!isValid || check == AccessCheck::Stopped)
         return PageAccessAborted;
 
     std::uint8_t *const stored = mapping.hasTags() ? findTag(record, address) : nullptr;

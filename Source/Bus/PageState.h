@@ -117,7 +117,7 @@ private:
     // Lets memory perform an atomic instruction (see AtomicUpdate); nothing when the core has to make the access like any other.
     std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     // The status of a checked access, after the bus has answered its last transaction. Reports faults.
-    PageAccessStatus conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    PageAccessStatus conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     bool waitsForDevice(Record &record, std::uint64_t busAddress);
     // Sends the transaction to the bus, unless the lender has served it already
