@@ -10,6 +10,7 @@ namespace host {
 class Scheduler;
 
 // The checkpoint of a platform in a directory: its time, its memory, and the checkpoints of all components that have one.
+// save(), fits() and restore() take a wenx::WenxStreamInterface with the same directory and the prefix "platform".
 class MachineCheckpoint final : public cp::BaseCheckpoint {
 public:
     struct Parts {

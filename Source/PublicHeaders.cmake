@@ -7,9 +7,9 @@ set(publicHeaders
     Bus/BusSlave.h Bus/QXBusExclusiveMonitor.h Bus/QXBusLogger.h Bus/QXBusMapper.h Bus/StreamingTransactionGenerator.h
     Bus/TransactionGenerator.h
 
-    # Debuggers and checkpoints
+    # Debuggers, checkpoints and traces
     Debug/Checkpoint/BaseCheckpoint.h Debug/Checkpoint/MemoryCheckpoint.h Debug/Checkpoint/WenxStreamInterface.h Debug/Oski.h
-    Debug/OskiBase.h Debug/OskiExecutionControl.h
+    Debug/OskiBase.h Debug/OskiExecutionControl.h Framework/TraceListener.h Host/ExecutionControl.h Host/MachineCheckpoint.h
 
     # Plug-ins
     Framework/CorePlugins.h Framework/CustomDatapath.h
