@@ -68,7 +68,7 @@ private:
         {
             const bool allowDMI = record.allowDMI;
             record.allowDMI = allowDMI && keepDMI;
-            const Tx_Result result = handler.downstream.channels<Access>().acquire(address, record, attributes).result;
+            const Tx_Result result = handler.downstream.template channels<Access>().acquire(address, record, attributes).result;
             record.allowDMI = allowDMI;
             return result;
         }
