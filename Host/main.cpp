@@ -35,6 +35,7 @@ void printHelp(const Options &defaults)
     std::printf("quorin [OPTIONS] IMAGE\n"
                 "quorin [OPTIONS] --restore DIRECTORY\n"
                 "Loads an image (ELF, S-records, Intel or Verilog HEX), runs it, and ends with the guest's exit code.\n"
+                "In Verilog HEX, the address after @ counts words, not bytes.\n"
                 "\n"
                 "  --model NAME       the processor model; default %s\n"
                 "  --set NAME=VALUE   sets a parameter of the model; as often as needed\n"
