@@ -192,7 +192,7 @@ void ProcessorComponent::reset(int)
 {
     if (progress == Made)
         messagef(Warning, "%s is reset before interconnect() of its control port\n", getHierarchicalName().c_str());
-    progress = Reset;
+    progress = std::max(progress, Reset);
     checkClockPort(clockIn);
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         if (hasPerCoreClocks)
@@ -211,6 +211,8 @@ void ProcessorComponent::terminate()
 {
     if (progress < Reset)
         messagef(Warning, "%s was never reset through its control port: its cores have executed nothing\n", getHierarchicalName().c_str());
+    else if (auto *const clock = clockOf(0).getClock(); progress == Reset && clock && clock->getFrequencyHz() == 0)
+        messagef(Warning, "Clock port %s has a clock of 0 Hz: the cores have executed nothing\n", clockOf(0).getHierarchicalName().c_str());
     for (auto &core : cores)
         core->terminate();
 }

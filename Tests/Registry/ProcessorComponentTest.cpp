@@ -98,6 +98,21 @@ TEST(ProcessorComponent, WarnsOfMissingClocks)
                           "Clock port top.cluster.core_clk_in[1] has no frequency: the chain of its clocks, <unconnected>/top.divider, needs a master clock\n");
     host.interconnect();
     EXPECT_EQ(log, "start start interconnect@core_clk_in[0] interconnect@core_clk_in[1] ");
+
+    kq::MasterClock master("top:master", &simulation);
+    kq::ClockDivider stopped("top:stopped", &simulation, 0, 1);
+    kq::connectPorts(master.findPort("clk_out"), stopped.findPort("clk_in"));
+    kq::connectPorts(stopped.findPort("clk_out"), model.findPort("core_clk_in", 0));
+    host.reset(0);
+    host.heard.clear();
+    host.terminate();
+    EXPECT_EQ(host.heard, "Clock port top.cluster.core_clk_in[0] has a clock of 0 Hz: the cores have executed nothing\n");
+
+    model.checkBusPort(); // as each core does when it runs
+    host.reset(0);
+    host.heard.clear();
+    host.terminate();
+    EXPECT_EQ(host.heard, "");
 }
 
 TEST(ProcessorComponent, NamesThreadsAfterTheirPhysicalCore)

@@ -383,8 +383,7 @@ void Core::watchReservations()
 
 void Core::runUntilStopped()
 {
-    if (state->instructionCount == 0)
-        owner.checkBusPort();
+    owner.checkBusPort();
     clearRunFlags();
     do {
         serveRequests();
