@@ -160,7 +160,7 @@ void run(benchmark::State &state, const std::function<std::uint64_t(host::Machin
     state.counters["each"] = benchmark::Counter(static_cast<double>((turns(machine) - before) * operations), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
-void translated(benchmark::State &state, const Loop &loop, const host::Settings &settings = {})
+void translated(benchmark::State &state, const Loop &loop, const host::Settings &settings = {}, const char *model = "QOR_Sarnv8-A_MP")
 {
     struct Program : TranslatedProgram {
         Program()
@@ -176,7 +176,7 @@ void translated(benchmark::State &state, const Loop &loop, const host::Settings 
     loop.repeat(program);
     program.addConstant(21, 21, 1);
     program.branch(start);
-    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    host::Machine machine(model, settings);
     program.loadInto(machine);
     run(state, [](host::Machine &each) { return each.getCore().getState().x[21]; }, machine, loop.operations);
 }
@@ -254,7 +254,7 @@ void inAArch32(benchmark::State &state, const Loop32 &loop, const char *model, c
 }
 
 const host::Settings withTags{{"memory_tagging_support_level", "2"}};
-const host::Settings withoutFarAtomics{{"has_qor_v8-1", "1"}, {"BROADCASTATOMIC", "0"}};
+const host::Settings withoutFarAtomics{{"BROADCASTATOMIC", "0"}};
 const host::Settings withUsualBlocks{{"cpu0.DCZID-log2-block-size", "4"}}; // of 64 bytes
 
 } // namespace
@@ -272,8 +272,8 @@ BENCHMARK_CAPTURE(translated, invalidatedLineOfCode, repeated(invalidateCode, da
 BENCHMARK_CAPTURE(translated, changedWord, changedWord);
 BENCHMARK_CAPTURE(translated, loadFromDevice, toDevice(loadX2));
 BENCHMARK_CAPTURE(translated, storeToDevice, toDevice(storeX2));
-BENCHMARK_CAPTURE(translated, loadFromDeviceWithoutAtomics, toDevice(loadX2), withoutFarAtomics);
-BENCHMARK_CAPTURE(translated, additionBesideSuchDevices, repeated(addX2), withoutFarAtomics);
+BENCHMARK_CAPTURE(translated, loadFromDeviceWithoutAtomics, toDevice(loadX2), withoutFarAtomics, "QOR_Pravo-Furno");
+BENCHMARK_CAPTURE(translated, additionBesideSuchDevices, repeated(addX2), withoutFarAtomics, "QOR_Pravo-Furno");
 BENCHMARK_CAPTURE(translated, storedTag, toTagged(storeTag), withTags);
 BENCHMARK_CAPTURE(translated, loadedTag, toTagged(loadTag), withTags);
 BENCHMARK_CAPTURE(translated, checkedLoad, toTagged(loadX2, true), withTags);
