@@ -25,6 +25,12 @@ extern const std::span<const ModelRecord> version6Models, version7Models, versio
 
 constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 
+// Indices in MProfileFeatures::featureRegisters
+enum : std::uint32_t {
+    ID_PFR0, ID_PFR1, ID_DFR0, ID_AFR0, ID_MMFR0, ID_MMFR1, ID_MMFR2, ID_MMFR3,
+    ID_ISAR0, ID_ISAR1, ID_ISAR2, ID_ISAR3, ID_ISAR4, ID_ISAR5
+};
+
 extern const std::span<const ParameterRow> everyCoreRows;
 extern const std::span<const ParameterRow> cacheWayRows; // for models with caches: their ways, and whether they hold data
 extern const std::span<const ParameterRow> schedulerRows; // how long a core runs before others get their turn; not for the smallest model

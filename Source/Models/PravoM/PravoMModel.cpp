@@ -77,7 +77,7 @@ void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> 
         if (size != bytes[index])
             std::fprintf(stderr, "Warning: Invalid %ctcm_size %u corrected to %u\n", "id"[index], bytes[index] / kilobyte, size / kilobyte);
         core.coupledMemories[index] = {.size = size, .base = bases[index], .isEnabledAtReset = size && areEnabled[index]};
-        core.features.featureRegisters[4] |= std::uint32_t{size != 0} << 16;
+        core.features.featureRegisters[ID_MMFR0] |= std::uint32_t{size != 0} << 16;
     }
 }
 

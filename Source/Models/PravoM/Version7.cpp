@@ -55,7 +55,7 @@ MProfileDescription version7(const kq::ParameterMap &parameters, std::uint32_t c
     features.featureRegisters = {0x30, 0x200, 1 << 20, 0, 0x00100030, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x21112231, 0x01111110, 0x01310132, 0};
     constexpr std::uint32_t none = 0, withoutComparators = 4;
     if (const std::uint32_t level = parameters.getUint32("DBGLVL"); level == none || level == withoutComparators)
-        features.featureRegisters[2] = 0;
+        features.featureRegisters[ID_DFR0] = 0;
     return core;
 }
 
@@ -83,9 +83,9 @@ void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVers
 {
     constexpr std::uint32_t withFloatingPoint = 12;
     features.hasSignalProcessing = true;
-    features.featureRegisters[9] = 0x02112000;
-    features.featureRegisters[10] = 0x21232231;
-    features.featureRegisters[11] = 0x01111131;
+    features.featureRegisters[ID_ISAR1] = 0x02112000;
+    features.featureRegisters[ID_ISAR2] = 0x21232231;
+    features.featureRegisters[ID_ISAR3] = 0x01111131;
     features.floatingPointVersion = floatingPointVersion;
     if (floatingPointVersion) {
         features.peripheralId |= withFloatingPoint;
@@ -144,7 +144,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     core.settings.hasAuxiliaryFaults = core.settings.stacksPrecisely = false;
     addCalculations(features, parameters.getBool("dovo-present") ? 5 : 0);
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("DP_FLOAT");
-    features.featureRegisters[10] = 0x20232231;
+    features.featureRegisters[ID_ISAR2] = 0x20232231;
     features.vectorTable[0] = parameters.getUint32("INITVTOR") & vectorTableMask;
     features.auxiliaryControlMask = 0x1FFFEC04;
     features.configuration = branchPrediction;

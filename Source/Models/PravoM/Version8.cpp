@@ -435,18 +435,18 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     const std::uint32_t possible = coprocessorInstructions ? ~ofFloatingPoint : custom;
     core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT"),
                          .custom = custom, .datapath = isCustomized ? parameters.getString("cde_impl_name") : "", .registerTransfers = coprocessorInstructions};
-    features.featureRegisters[3] = isCustomized ? (~custom & customizable) << 8 : 0;
-    features.featureRegisters[8] |= coprocessorInstructions << 16;
+    features.featureRegisters[ID_AFR0] = isCustomized ? (~custom & customizable) << 8 : 0;
+    features.featureRegisters[ID_ISAR0] |= coprocessorInstructions << 16;
     features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
     features.auxiliaryControlMask = 0x20001405;
     features.configurationMask = 0x51A;
-    features.featureRegisters[2] = 2 << 20;
+    features.featureRegisters[ID_DFR0] = 2 << 20;
     features.hasSignalProcessing = hasSignalProcessing;
     if (hasSignalProcessing) {
-        features.featureRegisters[9] = 0x02112000;
-        features.featureRegisters[10] = 0x20232232;
-        features.featureRegisters[11] = 0x01111131;
+        features.featureRegisters[ID_ISAR1] = 0x02112000;
+        features.featureRegisters[ID_ISAR2] = 0x20232232;
+        features.featureRegisters[ID_ISAR3] = 0x01111131;
     }
     if (hasFloatingPoint) {
         features.floatingPointVersion = 5;
@@ -489,16 +489,16 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     core.settings.delaysFaultmask = parameters.getBool("delay_faultmask_update");
     core.settings.ignoresAnnouncements = parameters.getBool("BF_is_nop");
     features.configurationMask |= core.settings.hasBranchCache ? loopControl : 0;
-    features.featureRegisters[8] |= features.hasLoops ? 2 << 12 : 0;
+    features.featureRegisters[ID_ISAR0] |= features.hasLoops ? 2 << 12 : 0;
     features.signsReturnAddresses = signatures != 0 && signatures != 3;
-    features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
+    features.featureRegisters[ID_ISAR5] = features.signsReturnAddresses ? signatures << 20 : 0;
     if (core.hasSecurityExtension && (features.vectorLevel || features.hasLoops)) {
-        features.featureRegisters[1] |= 3 << 4;
+        features.featureRegisters[ID_PFR1] |= 3 << 4;
         features.configurationMask |= CoreStateM::NoThreadReentry;
     }
     core.vectorChoices = chooseForVectors(parameters.getString("mve_unpred_config_json"));
     core.debug.hasUnprivileged = (features.vectorLevel || features.hasLoops) && parameters.getBool("has_unpriviledged_debug");
-    features.featureRegisters[2] |= std::uint32_t{core.debug.hasUnprivileged} << 28;
+    features.featureRegisters[ID_DFR0] |= std::uint32_t{core.debug.hasUnprivileged} << 28;
 }
 
 void readWakeUpController(const kq::ParameterMap &parameters, const char *isThere, MProfileDescription &core)
@@ -539,7 +539,7 @@ void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &c
             throw std::runtime_error("RAS " + std::string(purpose) + " interrupt number is higher than the total number of interrupts");
     }
     core.errorRecords = std::move(records);
-    core.features.featureRegisters[0] |= errorExtension;
+    core.features.featureRegisters[ID_PFR0] |= errorExtension;
     core.settings.canChangeErrorBarrier = parameters.getBool("aircr_iesb_is_writable");
     core.settings.hasErrorBarrier = parameters.getBool("aircr_iesb_reset");
 }
@@ -634,7 +634,7 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
     core.debug.watchIdentifiers = identifyComparators(comparators[level].watches);
     core.debug.hasInstrumentation = level && parameters.getBool("ITM");
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
-    core.features.featureRegisters[2] = std::uint32_t{level != 0} << 21;
+    core.features.featureRegisters[ID_DFR0] = std::uint32_t{level != 0} << 21;
     core.features.romTableId |= 0x4C9;
     core.settings.completesReturnCodes = core.settings.popsBeforeCheck = true;
     core.settings.registersOfFailedReturn = 0;
@@ -697,9 +697,9 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     core.coprocessors.preparesUnknown = false;
     core.settings.straightEntry = MProfileSettings::Never;
     core.settings.hidesUpwards = true;
-    core.features.featureRegisters[4] = 0x00111040;
+    core.features.featureRegisters[ID_MMFR0] = 0x00111040;
     core.features.romTableId ^= static_cast<std::uint32_t>(parameters.getUint64("ECOREVNUM") << 8) & 0xF0000000;
-    core.features.featureRegisters[7] = 1;
+    core.features.featureRegisters[ID_MMFR3] = 1;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
     core.monitorCounters = core.debug.hasHalting ? 9 : 0;
 
@@ -810,23 +810,23 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
         std::uint32_t &word = features.featureRegisters[number];
         word = (word & ~(0xFu << shift)) | std::min(word >> shift & 0xF, parameters.getUint32(name)) << shift;
     };
-    limitField(9, 12, "ID_ISAR1.extend_instrs");
-    limitField(10, 20, "ID_ISAR2.multU_instrs");
-    limitField(10, 16, "ID_ISAR2.multS_instrs");
-    limitField(10, 8, "ID_ISAR2.MultiAccessInt");
-    limitField(11, 4, "ID_ISAR3.SIMD_instrs");
-    limitField(11, 0, "ID_ISAR3.saturate_instrs");
+    limitField(ID_ISAR1, 12, "ID_ISAR1.extend_instrs");
+    limitField(ID_ISAR2, 20, "ID_ISAR2.multU_instrs");
+    limitField(ID_ISAR2, 16, "ID_ISAR2.multS_instrs");
+    limitField(ID_ISAR2, 8, "ID_ISAR2.MultiAccessInt");
+    limitField(ID_ISAR3, 4, "ID_ISAR3.SIMD_instrs");
+    limitField(ID_ISAR3, 0, "ID_ISAR3.saturate_instrs");
     features.auxiliaryControlMask = 0x20000C05 | std::uint32_t{features.floatingPointVersion != 0} << 9;
-    setField(4, 20, "ID_MMFR0.Auxiliary_registers");
-    setField(4, 12, "ID_MMFR0.ShareLvl");
-    setField(4, 8, "ID_MMFR0.Outermost_shareability");
+    setField(ID_MMFR0, 20, "ID_MMFR0.Auxiliary_registers");
+    setField(ID_MMFR0, 12, "ID_MMFR0.ShareLvl");
+    setField(ID_MMFR0, 8, "ID_MMFR0.Outermost_shareability");
     if (!parameters.getBool("ID_MMFR0.Auxiliary_registers"))
         features.auxiliaryControlMask = 0;
-    setField(9, 24, "ID_ISAR1.interwork_instrs");
-    setField(11, 12, "ID_ISAR3.synchprim_instrs");
-    setField(12, 20, "ID_ISAR4.synchPrim_instrs_frac");
-    setField(12, 4, "ID_ISAR4.withshifts_instrs");
-    setField(12, 0, "ID_ISAR4.unpriv_instrs");
+    setField(ID_ISAR1, 24, "ID_ISAR1.interwork_instrs");
+    setField(ID_ISAR3, 12, "ID_ISAR3.synchprim_instrs");
+    setField(ID_ISAR4, 20, "ID_ISAR4.synchPrim_instrs_frac");
+    setField(ID_ISAR4, 4, "ID_ISAR4.withshifts_instrs");
+    setField(ID_ISAR4, 0, "ID_ISAR4.unpriv_instrs");
     const auto readErrors = [&](const char *name) { return static_cast<BusErrors>(parameters.getUint32(name)); };
     core.busErrors = {{{readErrors("rd_s_bus_err_behave"), readErrors("wr_s_bus_err_behave")}, {readErrors("rd_ns_bus_err_behave"), readErrors("wr_ns_bus_err_behave")}}};
     const std::uint32_t nonSecure = parameters.getBool("VTOR_NS") ? parameters.getUint32("VTOR_NS_MASK") : 0;
@@ -889,7 +889,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
 
     core.debug.hasHalting = parameters.getBool("ID_DFR0.Debug_Model_M_profile");
     if (!core.debug.hasHalting)
-        features.featureRegisters[2] &= ~(15u << 20);
+        features.featureRegisters[ID_DFR0] &= ~(15u << 20);
     core.debug.hasInstrumentation = !core.isBaseline && parameters.getBool("ITM");
     core.debug.hasWatchTrace = parameters.getBool("DWT_TRACE");
     core.debug.hasTracePort = true;
