@@ -20,7 +20,7 @@ public:
     void setProtocolName(std::string_view name);
     const std::string &getProtocolName() const { return protocolName; }
 
-    // The direction matters to directed behaviours. Ends the process when two behaviours of one name don't fit.
+    // Calls go from master to slave connectors. Ends the process when two behaviours of one name don't fit.
     bool connectTo(Connectable &other) override;
     // Each behaviour of this port has a fitting one on the other.
     bool isCompatible(Connectable &other) override;

@@ -22,7 +22,7 @@ constexpr std::uint32_t isOfFetch = 1u << 31, isSyndrome = 1 << 30, isLong = 1 <
 
 constexpr struct {
     std::uint32_t longCode, shortCode;
-    BusAbort abort, ofFixedType; // ofFixedType unless the status has the external abort type bit
+    BusAbort abort, ofFixedType; // abort if the status has the external abort type bit, otherwise ofFixedType
 } rows[] = {
     {0x10, 0x008, BusAbort::External, BusAbort::ExternalFixedType},
     {0x11, 0x406, BusAbort::AsyncExternal, BusAbort::AsyncExternalFixedType},
