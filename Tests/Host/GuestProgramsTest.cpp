@@ -16,6 +16,7 @@
 #include <fstream>
 #include <sstream>
 #include <sys/wait.h>
+#include <thread>
 
 using host::Machine;
 
@@ -87,6 +88,25 @@ TEST(GuestPrograms, RunToTheirEndBelowAnyHighLimit)
         machine.load(QUORIN_ROOT "/Guests/integer.elf");
         EXPECT_EQ(machine.run(limit).end, Machine::Result::Exited) << limit;
     }
+}
+
+TEST(GuestPrograms, RunOnSeveralMachinesAtOnce)
+{
+    std::vector<int> exitCodes(8);
+    {
+        std::vector<std::jthread> threads;
+        for (int &exitCode : exitCodes)
+            threads.emplace_back([&exitCode, number = &exitCode - exitCodes.data()] {
+                GuestProgram program;
+                program.countDown(3, 100'000);
+                program.addConstant(5, 3, static_cast<unsigned>(number));
+                program.exit(5);
+                Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+                program.loadInto(machine);
+                exitCode = machine.run().exitCode;
+            });
+    }
+    EXPECT_EQ(exitCodes, (std::vector{0, 1, 2, 3, 4, 5, 6, 7}));
 }
 
 // Three cores read the program's memory all the time, and clean a line of their own, while it runs on the first.
