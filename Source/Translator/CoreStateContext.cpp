@@ -58,6 +58,12 @@ void CoreStateContext::refreshRuntimeStubs()
         driver->generateRuntimeStubs();
 }
 
+void CoreStateContext::releaseKeptInstructions()
+{
+    if (driver)
+        driver->releaseKeptInstructions();
+}
+
 void CoreStateContext::lookForCode()
 {
     getDriver().findPage(coreState.getCurrentPC());

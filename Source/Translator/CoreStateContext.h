@@ -36,6 +36,8 @@ public:
 
     // To be called after the code cache was flushed.
     void refreshRuntimeStubs();
+    // Makes room in the code cache.
+    void releaseKeptInstructions();
 
 private:
     bool takeException();

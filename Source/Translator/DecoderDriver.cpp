@@ -503,9 +503,11 @@ TranslationHolder &DecoderDriver::findKept(bool isGuarded)
     const KeptInstruction::Conditions conditions{instruction.address, instruction.opcode, &pages.current(), coreState.traces->observer, captureState(true), isGuarded, translator->followsLoadExclusive, instruction.firstPartNonSecure};
     std::unique_ptr<KeptInstruction> &place = kept[instruction.address / TranslationHolder::unitSize % kept.size()];
     if (!place || place->conditions != conditions) {
-        place.reset(new KeptInstruction{conditions, TranslationHolder(&coreState.codeBlocks())});
-        place->code.isGuarded = isGuarded;
-        translateAlone(place->code);
+        // Kept translations are given up when there is no room, so that a new one only joins them when it is complete.
+        std::unique_ptr<KeptInstruction> made(new KeptInstruction{conditions, TranslationHolder(&coreState.codeBlocks())});
+        made->code.isGuarded = isGuarded;
+        translateAlone(made->code);
+        place = std::move(made);
     }
     return place->code;
 }

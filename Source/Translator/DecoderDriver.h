@@ -44,6 +44,8 @@ public:
 
     // To be called after each flush of the code cache.
     void generateRuntimeStubs();
+    // Gives up the translations of single instructions that were kept for the next time. Not allowed while one of them runs.
+    void releaseKeptInstructions() { kept = {}; }
 
     // The state that decoding depends on, without what only matters for translations
     static TranslationState contextOf(CoreState &coreState);

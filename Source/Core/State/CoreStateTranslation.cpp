@@ -28,6 +28,8 @@ CoreCodeBlockAllocator &CoreState::codeBlocks()
         InstructionSide &code = *memory->getInstructionSide();
         blocks = std::make_shared<CoreCodeBlockAllocator>(features.maxCodeCacheMb,
             [this, &code] {
+                for (const auto &context : contexts)
+                    context->releaseKeptInstructions();
                 code.invalidate(CodeInvalidation::OutOfSpace);
                 constexpr std::uint32_t flushPartially = 2;
                 traces->fire(CoreTrace::CodeCacheMaint, flushPartially, 0, 0, false);
