@@ -35,6 +35,13 @@ private:
     bool done = false;
     std::exception_ptr failure;
 
+    // The exceptions that the function is handling, and how many are on their way to a handler. The C++ run-time keeps them for each host
+    // thread, in this form. While the function runs, those of the caller of resume() are here.
+    struct Exceptions {
+        void *caught = nullptr;
+        unsigned uncaught = 0;
+    } exceptions;
+
     // Needed by the address sanitizer when stacks are switched.
     void *ownFakeStack = nullptr, *resumerFakeStack = nullptr;
     const void *resumerStack = nullptr;

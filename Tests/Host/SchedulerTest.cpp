@@ -103,6 +103,33 @@ TEST(Scheduler, DeletingAThreadLetsItsBodyReturn)
     EXPECT_TRUE(returned);
 }
 
+TEST(Scheduler, ThreadsHandleTheirOwnExceptions)
+{
+    Scheduler scheduler;
+    std::string log;
+    const auto thrower = [&](char name) {
+        return [&, name] {
+            try {
+                try {
+                    throw name;
+                } catch (...) {
+                    scheduler.advance(10);
+                    throw;
+                }
+            } catch (const char caught) {
+                log += {name, caught, ' '};
+            }
+        };
+    };
+    Body a(thrower('a')), b(thrower('b'));
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> threadA(scheduler.createThread("a", &a));
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> threadB(scheduler.createThread("b", &b));
+    threadA->start();
+    threadB->start();
+    scheduler.run();
+    EXPECT_EQ(log, "aa bb ");
+}
+
 TEST(Scheduler, ABreakEndsTheRunAndTheThreadGoesOnLater)
 {
     Scheduler scheduler;

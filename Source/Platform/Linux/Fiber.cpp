@@ -3,6 +3,7 @@
 #include "Platform/Memory.h"
 
 #include <cstdint>
+#include <cxxabi.h>
 #include <new>
 #include <utility>
 
@@ -120,6 +121,8 @@ void Fiber::start(Fiber *fiber) noexcept
 
 void Fiber::resume()
 {
+    Exceptions &ofHostThread = *reinterpret_cast<Exceptions *>(abi::__cxa_get_globals());
+    std::swap(ofHostThread, exceptions);
 #ifdef __SANITIZE_ADDRESS__
     __sanitizer_start_switch_fiber(&resumerFakeStack, stack, stackSize);
 #endif
@@ -127,6 +130,7 @@ void Fiber::resume()
 #ifdef __SANITIZE_ADDRESS__
     __sanitizer_finish_switch_fiber(resumerFakeStack, nullptr, nullptr);
 #endif
+    std::swap(ofHostThread, exceptions);
     if (failure)
         std::rethrow_exception(std::exchange(failure, nullptr));
 }
