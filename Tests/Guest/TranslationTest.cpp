@@ -743,6 +743,44 @@ TEST(GuestMemory, CopiesOverThemselvesGoOnBehindAFault)
     }
 }
 
+// A core that reports faults of stores first has to find them without changing what the copy still reads, or what a device has.
+TEST(GuestMemory, CopiesCheckTheirStoresWithoutMakingThem)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint32_t copy = 0x1D000400 | 11 << 16 | 10 << 5 | 9, part = 0x400000;
+    constexpr std::uint64_t block = 0x20000, bytes = 64;
+    const host::Settings settings{{"has_qor_v8-8", "1"}, {"mops_cpy_write_abort_before_read", "1"}, {"mops_cpy_pre_size", "100"}};
+    const auto copies = [&](GuestProgram &program, std::uint64_t destination, std::uint64_t source) {
+        program.mov(9, destination);
+        program.mov(10, bytes);
+        program.mov(11, source);
+        for (const std::uint32_t number : {0, 1, 2})
+            program.word(copy | number * part);
+    };
+    GuestProgram overlapping; // without translation, all memory is Device memory
+    overlapping.data(block + 8, 0x55);
+    overlapping.data(block + bytes, 0);
+    copies(overlapping, block + 8, block);
+    overlapping.mov(9, block + 16);
+    overlapping.load(5, 9);
+    overlapping.exit(5);
+    EXPECT_EQ(outcomeOf(overlapping, settings), std::to_string(0x55));
+
+    constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
+    constexpr std::uint64_t device = 1 << 2, nowhere = 2 * P::gigabyte;
+    P faulting({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1ull << 38}, {hcrxEL2, 1 << 11}});
+    faulting.data(P::level2, P::memory | device);
+    faulting.data(block, 0x55);
+    const std::uint64_t back = faulting.here();
+    faulting.at(vectorsEL1 + fromSameLevel);
+    faulting.mov(9, block);
+    faulting.load(5, 9);
+    faulting.exit(5);
+    faulting.at(back);
+    copies(faulting, P::gigabyte + block, nowhere);
+    EXPECT_EQ(outcomeOf(faulting, settings), std::to_string(0x55));
+}
+
 TEST(GuestMemory, CopiesEndWithTheirBlock)
 {
     ASSUMES(usual::memory);

@@ -38,6 +38,17 @@ std::uint64_t withinPage(std::uint64_t address, bool backwards)
     return backwards ? (address - 1) % pageSize + 1 : pageSize - address % pageSize;
 }
 
+// Checks a store to some bytes of a page without making it. False after a fault, which has been recorded.
+bool mayStore(CoreMemory &memory, std::uint64_t address, std::uint32_t bytes, bool isUnprivileged)
+{
+    qx::AccessCheck check;
+    do {
+        std::uint64_t stoppedAt;
+        check = memory.translateData(address, {.isUnprivileged = isUnprivileged})->checkAccess(address, qx::WriteAccess, 0, stoppedAt, bytes, 0);
+    } while (check == qx::AccessCheck::Retry);
+    return check == qx::AccessCheck::Proceed;
+}
+
 }
 
 std::uint32_t MemoryBlocks::areAllowed() const
@@ -155,14 +166,9 @@ bool MemoryBlocks::copyPiece(MemoryBlockInstruction instruction, std::uint64_t d
     MemoryAccess &access = core.memory->getMemoryAccess();
     const auto kindOf = [](bool unprivileged) { return unprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal; };
     const DataAccessKind reading = kindOf(instruction.readsUnprivileged()), writing = kindOf(instruction.writesUnprivileged());
-    constexpr std::uint32_t quietly = qx::AccessFlags::nonFaulting;
+    if (core.features.memoryBlocks.storesFaultFirst && !mayStore(*core.memory, destination, bytes, instruction.writesUnprivileged()))
+        return false;
     std::array<std::uint8_t, pageSize> buffer{};
-    if (core.features.memoryBlocks.storesFaultFirst && access.readElements(source, buffer.data(), 1, bytes, reading, quietly, false) != 1) {
-        // The load will fault. If the store faults as well, that comes first: writing back what is already there shows it.
-        access.readElements(destination, buffer.data(), 1, bytes, DataAccessKind::Normal, quietly, false);
-        if (access.writeElements(destination, buffer.data(), 1, bytes, writing, 0) != 1)
-            return false;
-    }
     const bool isRead = access.readElements(source, buffer.data(), 1, bytes, reading, 0, false) == 1;
     trace(source, flagsOf(instruction.readsUnprivileged()), buffer.data(), bytes, isRead);
     if (!isRead)
