@@ -6,6 +6,7 @@
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSA.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <iterator>
 #include <string>
@@ -49,7 +50,8 @@ std::uint64_t tagFaults(VMSA &memory, std::uint32_t)
     return memory.getTFSR(level);
 }
 
-// isWide: 64 bits. isUnknown: a reset may leave any value.
+// isWide: 64 bits. isUnknown: a reset may leave any value. The place in the list gives a register its number, which tools may have stored, so
+// that new registers are added at the end.
 constexpr struct {
     const char *name;
     Presence presence;
@@ -84,7 +86,6 @@ constexpr struct {
     {"MAIR_EL3", OfEL3, true, false, ofRegime<&vmsa::TranslationRegisters::mair>},
     {"AMAIR_EL3", OfEL3, true, false, ofRegime<&vmsa::TranslationRegisters::amair>},
     {"TCR_EL2", OfHost, true, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
-    {"TCR_EL2", OfEL2Alone, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
     {"TTBR0_EL2", OfEL2, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr0, 0, ofEL2>},
     {"TTBR1_EL2", OfHost, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr1, 0, ofEL2>},
     {"MAIR_EL2", OfEL2, true, false, ofRegime<&vmsa::TranslationRegisters::mair, 0, ofEL2>},
@@ -108,8 +109,9 @@ constexpr struct {
     {"TFSR_EL1", OfTags, true, false, tagFaults<1>},
     {"TFSR_EL2", OfTags, true, false, tagFaults<2>},
     {"TFSR_EL3", OfTags, true, false, tagFaults<3>},
+    {"TCR_EL2", OfEL2Alone, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
 };
-constexpr std::size_t firstTagFaults = std::size(rows) - 4;
+constexpr std::size_t firstTagFaults = std::ranges::find(rows, OfTags, [](const auto &row) { return row.presence; }) - rows;
 
 bool has(const CoreFeatures &features, Presence presence)
 {
