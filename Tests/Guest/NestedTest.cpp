@@ -224,3 +224,28 @@ TEST(Nested, TablesHaveTheFormatOfEL2)
         EXPECT_EQ(program.outcome(), std::to_string(test.expected)) << test.rule;
     }
 }
+
+// Non-secure software doesn't have the registers of the Secure EL2, not even for its hypervisor to emulate.
+TEST(Nested, RegistersOfSecureEL2AreUndefinedOutsideIt)
+{
+    const struct {
+        const char *name;
+        SysRegEncoding reg;
+        std::uint64_t expected;
+    } cases[] = {
+        {"VTTBR_EL2", {3, 4, 2, 1, 0}, systemRegister},
+        {"VSTTBR_EL2", {3, 4, 2, 6, 0}, 0},
+        {"VSTCR_EL2", {3, 4, 2, 6, 2}, 0},
+        {"SDER32_EL2", {3, 4, 1, 3, 1}, 0},
+        {"CNTHPS_CTL_EL2", {3, 4, 14, 5, 1}, 0},
+        {"CNTHVS_CVAL_EL2", {3, 4, 14, 4, 2}, 0},
+    };
+    for (const auto &test : cases) {
+        NestedProgram program(nv);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.mrs(5, test.reg);
+        program.exit(5);
+        EXPECT_EQ(program.outcome(), std::to_string(test.expected)) << test.name;
+    }
+}
