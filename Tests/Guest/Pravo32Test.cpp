@@ -1530,6 +1530,28 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(3 * globalInterrupt + watchdogInterrupt)) << model;
 }
 
+// The global timer counts on while software writes to it, whatever has passed of its present count.
+TEST(Pravo32, LosesNoTimeByWritesToAPrescaledTimer)
+{
+    constexpr std::uint32_t globalTimer = 0x200, low = globalTimer, control = globalTimer + 8, increment = globalTimer + 0x18, enabled = 99 << 8 | 1;
+    const auto countAfterWritesTo = [&](std::uint32_t offset) {
+        Kernel kernel;
+        kernel.mrc(8, {15, 4, 0, 0});
+        kernel.writeUnit(control, enabled);
+        kernel.mov(6, 1000);
+        const std::uint32_t round = kernel.here();
+        kernel.writeUnit(offset, enabled);
+        kernel.word(0xE2566001); // subs r6, r6, #1
+        kernel.branch(round, 1); // ne
+        kernel.mov(1, low);
+        kernel.addRegister(1, 1, 8);
+        kernel.load(4, 1);
+        kernel.exit(4);
+        return kernel.outcomeOn("QOR_Pravo-DabroMPx1");
+    };
+    EXPECT_EQ(countAfterWritesTo(control), countAfterWritesTo(increment));
+}
+
 // While SCR.FW keeps Non-secure software from masking FIQs, the exception that takes a FIQ doesn't mask them either.
 TEST(Pravo32, TakesAFiqAgainThatItsHandlerCantMask)
 {

@@ -62,10 +62,12 @@ std::uint64_t GlobalTimer::updateAndCount(unsigned core)
     return count(core);
 }
 
+// The prescaler goes on, so that what has passed of the present count isn't lost.
 void GlobalTimer::setCount(unsigned core, std::uint64_t value)
 {
+    const std::uint64_t now = clock.now(core);
     countAtStart = value;
-    start = clock.now(core);
+    start = now - (now - start) % (prescaler + 1);
     for (unsigned each = 0; each < comparators.size(); ++each)
         schedule(each);
 }
@@ -112,7 +114,10 @@ void GlobalTimer::writeControl(std::uint64_t value, const qx::RegisterAccess &ac
     const std::uint64_t present = updateAndCount(access.requester);
     own.control = value & (ComparatorEnable | InterruptEnable | AutoIncrement);
     own.hasFired = false;
-    prescaler = value >> 8 & 0xFF;
+    const std::uint32_t newPrescaler = value >> 8 & 0xFF;
+    if (!isEnabled || prescaler != newPrescaler)
+        start = clock.now(access.requester);
+    prescaler = newPrescaler;
     isEnabled = value & Enable;
     setCount(access.requester, present);
 }
