@@ -200,6 +200,30 @@ TEST(Pravo32, LeavesHypervisorsOnlyTheControlsOf32Bits)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimor"), std::to_string(static_cast<std::int32_t>(0x80803F07)));
 }
 
+TEST(Pravo32, LetsHypervisorsTrapReservedIdentificationIfTheProductDoes)
+{
+    constexpr std::uint32_t handler = 0x90, trapsIdentification = 1 << 18;
+    for (const unsigned opc2 : {0, 7})
+        for (const auto &[model, isTrapped] : {std::pair("QOR_Pravo-Dimor", true), {"QOR_Pravo-Bofra", true}, {"QOR_Pravo-Delso", false}, {"QOR_Pravo-Dovra", false}}) {
+            Kernel kernel;
+            kernel.at(Kernel::HypVector);
+            kernel.branch(handler);
+            kernel.at(handler);
+            kernel.mov(4, true);
+            kernel.exit(4);
+            kernel.at(Kernel::start);
+            kernel.cps(Kernel::Monitor);
+            kernel.set(Kernel::scr, 1);
+            kernel.isb();
+            kernel.set(Kernel::hvbar, 0);
+            kernel.set(Kernel::hcr, trapsIdentification);
+            kernel.cps(Kernel::Supervisor);
+            kernel.mrc(4, {0, 0, 3, opc2});
+            kernel.exit(4);
+            EXPECT_EQ(kernel.outcomeOn(model), std::to_string(isTrapped)) << model << ' ' << opc2;
+        }
+}
+
 // Interrupt controllers of the R profile have version 1, and know no security states.
 TEST(Pravo32, HasTheInterruptControllerOfItsProfile)
 {

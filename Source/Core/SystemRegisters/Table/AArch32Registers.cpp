@@ -520,12 +520,12 @@ void defineHyp(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&r
 void defineIdentification(const RegisterUnits &units)
 {
     const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
-    // Reserved registers that hypervisors can always trap, by CRm. Some cores let them trap all of CRm 1 to 7.
-    const std::uint8_t mmfr4 = units.features.architectureVersion >= ArchitectureVersion::V8 ? 1 << 6 : 0;
-    const std::uint8_t alwaysTrapped[8] = {0, 0, mmfr4, 0b111, 0b11, 0b110011, 0b11, 0b11};
+    // Reserved registers that hypervisors can always trap since version 8, by CRm. Some cores let them trap all of CRm 1 to 7.
+    const bool isVersion8 = units.features.architectureVersion >= ArchitectureVersion::V8;
+    constexpr std::uint8_t alwaysTrapped[8] = {0, 0, 1 << 6, 0b111, 0b11, 0b110011, 0b11, 0b11};
     for (unsigned crm = 1; crm < 16; ++crm) {
         for (unsigned opc2 = 0; opc2 < 8; ++opc2) {
-            const bool isTrapped = crm < 8 && (units.features.trapsReservedIdentification || hasBit(alwaysTrapped[crm], opc2));
+            const bool isTrapped = crm < 8 && (units.features.trapsReservedIdentification || (isVersion8 && hasBit(alwaysTrapped[crm], opc2)));
             const SystemRegisterAccessList reserved = accessList(units, std::array{el1Read, isTrapped ? tid3 : nullptr});
             units.registers.addRegister32("Reserved", {0, 0, crm, opc2}, std::make_shared<SystemRegisterStored<std::uint32_t>>(reserved, reserved, 0, true));
         }
