@@ -310,7 +310,7 @@ void Compiler::endEndlessLoop(std::int32_t offset)
     branchImmediate(false, offset);
 }
 
-// If the branch cache knows the loop, the instruction at the loop's end takes no time.
+// If the branch cache knows the loop, the instruction at the loop's end takes no time, unless it is all that the loop has.
 void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
 {
     BranchCacheM *const cache = static_cast<CoreStateM &>(state).branches.get();
@@ -328,7 +328,8 @@ void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
     if (!isTraced) {
         cold.cmp(variable(&cache->knownLoopEnd), static_cast<std::uint32_t>(currentPc));
         cold.jump(HostCondition::NotEqual, isUnknown);
-        cold.add(tickBudget, 1);
+        if (targetOf(offset) != currentPc)
+            cold.add(tickBudget, 1);
         cold.jump(goOn);
         cold.bind(isUnknown);
     }

@@ -157,6 +157,41 @@ TEST(MProfileBranches, OfKnownLoopsCostNoInstruction)
     EXPECT_EQ(counts[0] - counts[1], turns - 1);
 }
 
+// Once the core knows these loops, the branch back costs no instruction. Still, time has to pass, and interrupts have to be taken.
+TEST(MProfileBranches, LetInterruptsIntoDelayLoops)
+{
+    constexpr std::uint32_t space = MProfileProgram::systemControl, loop = 0x500;
+    constexpr unsigned sysTick = 15, link = 14;
+    const struct {
+        const char *loop;
+        std::initializer_list<std::uint16_t> code;
+    } cases[] = {
+        {"the loop's end branches to itself", {0xF02F, 0xC003}},
+        {"the same with a count", {0xF00F, 0xC003}},
+        {"the branch is announced", {0x3801, 0xF105, 0xEFFD, 0xBF00, 0xBF00, 0xD1F9}}, // subs r0, #1; bfcsel; nop; nop; bne loop
+    };
+    for (const auto &[name, code] : cases) {
+        MProfileProgram program;
+        program.handler(sysTick, 0x800, [&] {
+            program.mov(3, 1);
+            program.exit(3);
+        });
+        program.write(configuration, allowsCache | alignsStack);
+        program.write(space + 0x14, 1000);
+        program.write(space + 0x18, 0);
+        program.write(space + 0x10, 7);
+        program.mov(0, ~0u);
+        program.mov(link, ~0u);
+        program.mov(5, loop | 1);
+        program.code({0x4728}); // bx r5
+        program.at(loop);
+        program.code(code);
+        program.mov(3, 2);
+        program.exit(3);
+        EXPECT_EQ(program.run(model), "1") << name;
+    }
+}
+
 TEST(MProfileBranches, AreTraced)
 {
     MProfileProgram program;

@@ -206,6 +206,7 @@ void BranchCacheM::takeAnnounced()
     if (links)
         core.writeGeneral(14, (end + (isShort ? 2 : 4)) | 1);
     core.setPC(target);
+    core.skippedTimeCheck = 0; // as behind any other branch, the turn can end here
     // With branch target identification, a branch to a register must lead to a landing pad (BTI), unless it is a return.
     if (core.guardsCode && isShort && (links || field(announcement, 16, 4) != 14))
         core.expectTarget();
@@ -228,7 +229,7 @@ std::uint64_t BranchCacheM::noteLoopEnd(std::uint32_t start, std::uint32_t isCou
     if (isKnown) {
         reportInstruction(FromCache, goesOn ? Branch : NoBranch, next);
         report(!isCounted ? EndlessLoopContinued : goesOn ? LoopContinued : LoopEnded);
-        return 1;
+        return savesInstruction(end);
     }
     const bool isNoted = isAllowed && goesOn;
     if (isNoted) {

@@ -42,8 +42,9 @@ public:
     static constexpr std::uint32_t nowhere = 1;
     std::uint32_t knownLoopEnd = nowhere; // the end of a loop whose start the cache knows, so that the branch costs no instruction
     bool isTraced() const { return changes.isActive() || branches.isActive() || instructions.isActive(); }
-    // Whether the core takes a branch at this address that costs no instruction: at the end of a loop, or at an announced branch point.
-    bool savesInstruction(std::uint32_t address) const { return (isAllowed && knownLoopEnd == address) || isDue(); }
+    // Whether the core takes a branch at this address that costs no instruction: at the end of a loop, or at an announced branch point. Without
+    // a body, a loop costs one each time: otherwise no time would pass.
+    bool savesInstruction(std::uint32_t address) const { return (isAllowed && knownLoopEnd == address && entry[Target] != address) || isDue(); }
     // Called at the end of a loop that isn't cached yet, or while trace tools watch. Returns how many instructions the branch saves.
     std::uint64_t noteLoopEnd(std::uint32_t start, std::uint32_t isCounted);
     // For trace tools. canSkip: whether the instruction skips the loop if the count is 0.
