@@ -192,6 +192,48 @@ TEST(MProfileBranches, LetInterruptsIntoDelayLoops)
     }
 }
 
+// A run can begin with a branch that costs nothing, or with a return after which the core sleeps. It still executes as many instructions as it
+// may, though many others follow.
+TEST(MProfileBranches, LeaveLimitsExact)
+{
+    constexpr std::uint32_t space = MProfileProgram::systemControl, pageEnd = 0x2000, length = 300, sleepOnExit = 2;
+    constexpr unsigned sysTick = 15, link = 14;
+    const struct {
+        const char *name;
+        std::initializer_list<std::uint16_t> code; // at the end of a page, behind 300 other instructions
+        const char *product;
+    } cases[] = {
+        {"the end of a loop", {0xF00F, 0xC12F}, model},
+        {"an announced branch", {0xF107, 0xE6D3, 0xBF00, 0xBF00, 0xF47F, 0xAECE}, model}, // bfcsel; nop; nop; bne
+        {"a return to sleep", {0x4770}, "QOR_Pravo-Orvik"},
+    };
+    for (const auto &[name, code, product] : cases) {
+        const auto start = static_cast<std::uint32_t>(pageEnd - 2 * (length + code.size()));
+        MProfileProgram program;
+        program.vector(sysTick, start);
+        program.write(configuration, allowsCache | alignsStack);
+        program.write(space + 0xD10, sleepOnExit);
+        program.mov(link, ~0u);
+        program.mov(5, start | 1);
+        if (code.size() == 1) {
+            program.write(space + 0x14, 2 * length);
+            program.write(space + 0x10, 7);
+            program.wfi();
+        }
+        program.code({0x4728}); // bx r5
+        program.at(start);
+        for (std::uint32_t i = 0; i < length; ++i)
+            program.code({0x3001}); // adds r0, #1
+        program.code(code);
+        host::Machine machine(product, {});
+        program.loadInto(machine);
+        for (std::uint64_t count = 2; count < 4 * length; count += 2) {
+            machine.run(2);
+            ASSERT_EQ(machine.instructionCount(), count) << name;
+        }
+    }
+}
+
 TEST(MProfileBranches, AreTraced)
 {
     MProfileProgram program;

@@ -387,8 +387,9 @@ void Core::runUntilStopped()
     clearRunFlags();
     do {
         serveRequests();
-        scheduler.lookAtAllowance(); // the limit depends on the current instruction set
-        if (state->runUntilStop() && !(state->runFlags & RunFlag::Stop))
+        const bool runs = state->runUntilStop();
+        scheduler.lookAtAllowance(); // the limit depends on where the core goes on, and on its instruction set
+        if (runs && !(state->runFlags & RunFlag::Stop))
             state->execute();
         state->isStepping = false;
         state->runFlags &= ~RunFlag::LeaveTranslatedCode;

@@ -6,6 +6,8 @@
 #include "Core/Component/TimingModels.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/InstructionSampler.h"
+#include "Core/StateM/BranchCacheM.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Framework/EnvironmentVariables.h"
@@ -609,6 +611,16 @@ void CoreScheduler::markLimit()
         turn.setIn(Turn::Limit, clock.leastCostOf(std::max(allowance->left, longestBlock() + 1) - longestBlock()));
 }
 
+// Whether the next instruction costs nothing, so that translated code executes more before it checks the time: in the M profile, a branch can
+// be in the branch cache, and a vector instruction can have been interrupted.
+static bool isNextFree(const CoreState &state)
+{
+    if (state.features.profile != CoreFeatures::MProfile)
+        return false;
+    const auto &core = static_cast<const CoreStateM &>(state);
+    return core.isVectorUnderWay() || (core.branches && core.branches->savesInstruction(static_cast<std::uint32_t>(core.getCurrentPC())));
+}
+
 void CoreScheduler::lookAtAllowance()
 {
     if (!allowance)
@@ -625,7 +637,7 @@ void CoreScheduler::lookAtAllowance()
     }
     // Near the end the core executes single instructions, unless even the longest way through its translated code fits into the allowance.
     CoreStateContext *const context = state->currentContext();
-    const bool isNear = allowance->left <= longestBlock() && !(context && context->findLongestWay() <= allowance->left);
+    const bool isNear = allowance->left <= longestBlock() && (isNextFree(*state) || !context || context->findLongestWay() > allowance->left);
     setRunsAlone(isNear);
     if (isNear)
         turn.clear(Turn::Limit);
