@@ -126,6 +126,17 @@ TEST(MProfileHalting, GoesOnWithTheProgramOfACoreThatSlept)
     }
 }
 
+TEST(MProfileHalting, TellsThatNothingWasExecutedSinceAReset)
+{
+    constexpr std::uint32_t hasExecuted = 1 << 24;
+    MProfileProgram program;
+    program.code({0xE7FE}); // b to itself
+    DebuggedMachine debugged(program, models[0]);
+    debugged.machine.reset();
+    debugged.control(halt);
+    EXPECT_EQ(debugged.read(haltingControl) & (isHalted | hasExecuted), isHalted);
+}
+
 TEST(MProfileHalting, LeadsACoreOutOfLockup)
 {
     for (const char *const model : models) {

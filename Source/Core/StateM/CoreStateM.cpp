@@ -147,6 +147,8 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         counters->reset();
         instrumentation->reset();
     }
+    if (clearCount)
+        instructionCount = 0; // the debug unit goes on from this count
     debug->reset(isFull);
     if (monitors)
         monitors->reset();
