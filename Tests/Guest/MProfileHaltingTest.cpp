@@ -174,6 +174,22 @@ TEST(MProfileHalting, TraceToolsKnowWhatDebuggersMaySee)
     EXPECT_EQ(events, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{8, 1}, {9, 0}, {9, 0}, {9, 0}}));
 }
 
+// Secure firmware closes its code to debuggers, whatever the input signals say.
+TEST(MProfileHalting, StaysOutOfSecureCodeThatClosesItself)
+{
+    constexpr std::uint32_t replacesSecureEnable = 1;
+    for (const char *const model : {"QOR_Pravo-Pelko", "QOR_Pravo-Padwin"}) {
+        for (const bool isClosed : {false, true}) {
+            MProfileProgram program;
+            program.write(space + 0xE04, isClosed ? replacesSecureEnable : 0); // DAUTHCTRL
+            program.code({0xF3BF, 0x8F6F, 0xE7FE});                            // isb; b to itself
+            DebuggedMachine debugged(program, model);
+            debugged.control(halt);
+            EXPECT_EQ((debugged.read(haltingControl) & isHalted) == 0, isClosed) << model;
+        }
+    }
+}
+
 TEST(MProfileHalting, HidesSecureRegisters)
 {
     constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, masksAndControl = 20, usesFloatingPoint = 1 << 26,

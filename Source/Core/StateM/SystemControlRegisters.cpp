@@ -155,6 +155,9 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         return space.core.debug->getConfiguration().hasHalting && space.core.features.hasSecurityExtension;
     };
     constexpr auto mainlineOrDebug = [](const Space &space, unsigned) { return space.core.isMainline() || space.core.debug->getConfiguration().hasHalting; };
+    constexpr auto mainlineOrDebug8 = [](const Space &space, unsigned) {
+        return space.core.features.isV8MProfile() && (space.core.isMainline() || space.core.debug->getConfiguration().hasHalting);
+    };
     constexpr auto withInstrumentation = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasInstrumentation; };
     constexpr auto watchpoint = [](const Space &space, unsigned number) { return number < space.core.debug->getWatchCount(); };
     constexpr auto maskedWatchpoint = [](const Space &space, unsigned number) {
@@ -305,7 +308,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEE00, "DSCEMCR", nullptr, set<&DebugUnitM::changeMonitor>,
          {.merging = Merging::Zero, .exists = mainline8, .description = "Debug Set Clear Exception and Monitor Control Register"}},
         {0xEE04, "DAUTHCTRL", get<&DebugUnitM::readAuthenticationControl>, set<&DebugUnitM::writeAuthenticationControl>,
-         {.exists = mainline8, .description = "Debug Authentication Control Register"}},
+         {.exists = mainlineOrDebug8, .description = "Debug Authentication Control Register"}},
         {0xEE08, "DSCSR", get<&DebugUnitM::readSecurityControl>, set<&DebugUnitM::writeSecurityControl>,
          {.exists = withSecureDebug, .isOpen = forDebuggers, .description = "Debug Security Control and Status Register"}},
         {0xEFB8, "DAUTHSTATUS", get<&DebugUnitM::readAuthenticationStatus>, nullptr,
