@@ -95,13 +95,13 @@ void Decoder::beginInstruction()
 
     if (state.isRepeated)
         return;
-    if (state.hasBreakpoints)
-        driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
 
     // Long code without branches has to check the time, too, and so has an IT block at the end of a page, where all other blocks end.
     const bool isInNextPage = TranslationHolder::pageOf(std::exchange(lastAddress, current.address)) != TranslationHolder::pageOf(current.address);
     if (isCheckDue() || (inItBlock && isInNextPage))
         emitter->checkTimeAndSignals();
+    if (state.hasBreakpoints) // after the time, as where the core executes single instructions
+        driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
     emitter->countInstruction(current.ticks);
 }
 

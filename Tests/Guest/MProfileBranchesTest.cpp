@@ -234,6 +234,32 @@ TEST(MProfileBranches, LeaveLimitsExact)
     }
 }
 
+// An interrupt just before an announced branch makes the core forget it. That mustn't depend on how the run is divided, also where long code
+// checks the time.
+TEST(MProfileBranches, MeetTheSameInterruptsInSteps)
+{
+    constexpr std::uint32_t space = MProfileProgram::systemControl, loop = 0x1000 - 12;
+    constexpr unsigned sysTick = 15;
+    MProfileProgram program;
+    program.handler(sysTick, 0x800, [&] { program.returnToCaller(); });
+    program.write(configuration, allowsCache | alignsStack);
+    program.write(space + 0x14, 100);
+    program.write(space + 0x10, 7);
+    program.mov(0, ~0u);
+    program.mov(5, loop | 1);
+    program.code({0x4728}); // bx r5
+    program.at(loop);
+    program.code({0x3801, 0xF105, 0xEFFD, 0xBF00, 0xBF00, 0xD1F9}); // subs r0, #1; bfcsel; nop; nop; bne loop
+    host::Machine whole(model, {}), stepped(model, {});
+    program.loadInto(whole);
+    program.loadInto(stepped);
+    constexpr std::uint64_t length = 2000;
+    whole.run(length);
+    for (std::uint64_t i = 0; i < length; ++i)
+        stepped.run(1);
+    EXPECT_EQ(stepped.getCore().getState().r[0], whole.getCore().getState().r[0]);
+}
+
 TEST(MProfileBranches, AreTraced)
 {
     MProfileProgram program;
