@@ -184,6 +184,7 @@ TEST(MProfileHalting, StaysOutOfSecureCodeThatClosesItself)
             program.write(space + 0xE04, isClosed ? replacesSecureEnable : 0); // DAUTHCTRL
             program.code({0xF3BF, 0x8F6F, 0xE7FE});                            // isb; b to itself
             DebuggedMachine debugged(program, model);
+            debugged.registers().write(0xEE04, 4, isClosed ? 0 : replacesSecureEnable, SystemControlSpace::Source::OutsideDebugger, msecurity::Secure); // is ignored
             debugged.control(halt);
             EXPECT_EQ((debugged.read(haltingControl) & isHalted) == 0, isClosed) << model;
         }

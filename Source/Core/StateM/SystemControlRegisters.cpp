@@ -173,6 +173,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     // Registers for Secure software alone. The simulation's debugger can access them through the memory of either state.
     constexpr auto forSecure = [](const Space &, const Access &access) { return access.isDebugger || access.security == msecurity::Secure; };
     constexpr auto forDebuggers = [](const Space &, const Access &access) { return access.isDebugger || access.requester; };
+    constexpr auto exceptOutsideDebuggers = [](const Space &, const Access &access) { return !access.requester; };
     constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return access.isDebugger || space.seesFaults(access); };
     constexpr auto forTickOwner = [](const Space &space, const Access &access) { return space.timerOf(access) != nullptr; };
     constexpr auto withCaches = [](const Space &space, const Access &) { return space.core.features.mProfile.cacheLevels != 0; };
@@ -308,7 +309,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEE00, "DSCEMCR", nullptr, set<&DebugUnitM::changeMonitor>,
          {.merging = Merging::Zero, .exists = mainline8, .description = "Debug Set Clear Exception and Monitor Control Register"}},
         {0xEE04, "DAUTHCTRL", get<&DebugUnitM::readAuthenticationControl>, set<&DebugUnitM::writeAuthenticationControl>,
-         {.exists = mainlineOrDebug8, .description = "Debug Authentication Control Register"}},
+         {.exists = mainlineOrDebug8, .isOpen = exceptOutsideDebuggers, .description = "Debug Authentication Control Register"}},
         {0xEE08, "DSCSR", get<&DebugUnitM::readSecurityControl>, set<&DebugUnitM::writeSecurityControl>,
          {.exists = withSecureDebug, .isOpen = forDebuggers, .description = "Debug Security Control and Status Register"}},
         {0xEFB8, "DAUTHSTATUS", get<&DebugUnitM::readAuthenticationStatus>, nullptr,
