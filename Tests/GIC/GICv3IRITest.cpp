@@ -360,11 +360,12 @@ TEST_F(GICv3IRITest, NarrowWritesChangeTheirBytesOnly)
 
 TEST_F(GICv3IRITest, SoftwareLearnsOfWrongAccesses)
 {
-    constexpr std::uint64_t status = 0x10, reserved = 0xFF00, messageSetter = 0x40;
+    constexpr std::uint64_t status = 0x10, reserved = 0xFF00, messageSetter = 0x40, secureMessageSetter = 0x50;
     read(distributor + reserved, true);
     write(distributor + type - 4, 1, true);
     read(distributor + messageSetter, true);
-    EXPECT_EQ(read(distributor + status, true), 1u | 8 | 4);
+    write(distributor + secureMessageSetter, 1, true);
+    EXPECT_EQ(read(distributor + status, true), 1u | 8 | 4) << "but not that a register is only for the other security state";
     EXPECT_EQ(read(distributor + status), 0u) << "the other security state's";
     write(distributor + status, 9, true);
     EXPECT_EQ(read(distributor + status, true), 4u);
@@ -459,6 +460,39 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     cores[0].enableGroups();
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
+}
+
+// Which groups of interrupts software can send by each register. Secure software can open the Secure ones to others.
+TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
+{
+    constexpr std::uint64_t modifiers = 0xD00, clearing = 0x280, permissions = 0xE00;
+    constexpr std::uint32_t group0 = 1, secureGroup1 = 2, nonSecureGroup1 = 4, all = 7; // interrupts 0 to 2
+    constexpr std::uint32_t closed = 0, forGroup0 = 0b010101, forBoth = 0b101010;
+    write(secondCore + privateFrame + groups, nonSecureGroup1);
+    write(secondCore + privateFrame + modifiers, secureGroup1);
+    const struct {
+        bool isNonSecure;
+        unsigned reg;
+        std::uint32_t permission, expected;
+    } cases[] = {
+        {false, Command::SGI0R, closed, group0}, {false, Command::SGI1R, closed, secureGroup1}, {false, Command::ASGI1R, closed, nonSecureGroup1},
+        {true, Command::SGI0R, closed, 0}, {true, Command::SGI1R, closed, nonSecureGroup1}, {true, Command::ASGI1R, closed, 0},
+        {true, Command::SGI0R, forGroup0, group0}, {true, Command::SGI1R, forGroup0, group0 | nonSecureGroup1}, {true, Command::ASGI1R, forGroup0, group0},
+        {true, Command::SGI0R, forBoth, group0}, {true, Command::SGI1R, forBoth, all}, {true, Command::ASGI1R, forBoth, group0 | secureGroup1},
+    };
+    for (const auto &[isNonSecure, reg, permission, expected] : cases) {
+        write(secondCore + privateFrame + permissions, permission);
+        for (unsigned id = 0; id < 3; ++id) {
+            Command send(Command::GenerateSGI);
+            send.set(5, 4, reg);
+            send.set(6, isNonSecure);
+            send.set(15, 12, id);
+            send.set(31, 16, 1 << 1);
+            cores[0].comms.send(send);
+        }
+        EXPECT_EQ(read(secondCore + privateFrame + pending), expected) << isNonSecure << ' ' << reg << ' ' << permission;
+        write(secondCore + privateFrame + clearing, all);
+    }
 }
 
 // Software sends an interrupt to the second core, and once more before that core has taken it.
@@ -1331,6 +1365,9 @@ TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
     EXPECT_EQ(cores[0].take(), doorbell);
     write64(send, std::uint64_t{guest} << 32 | (id + 1));
     EXPECT_EQ(cores[0].offered, none) << "once is enough";
+    for (const std::uint64_t isOn : {enabled, std::uint64_t{0}})
+        command({0x23 | isOn | inGroup1 | std::uint64_t{id + 1} << 32, std::uint64_t{guest} << 32, 0, 0});
+    EXPECT_EQ(cores[0].offered, none) << "also when one that waits is enabled";
     write(frames[0] + query, guest);
     EXPECT_EQ(read(frames[0] + query + 8), 3u << id);
 

@@ -451,5 +451,6 @@ TEST(GICStyles, SayWhichAccessesTheyRefuse)
         Controller controller(*GICStyle::make(style, 1, 64, 8));
         std::uint32_t value = 0;
         EXPECT_EQ(controller.gic.read(GIC::Frame::Distributor, offset, bytes, value, {}), isAccepted) << style << ' ' << offset << ' ' << bytes;
+        EXPECT_EQ(controller.gic.write(GIC::Frame::Distributor, offset, bytes, value, {}), isAccepted) << style << ' ' << offset << ' ' << bytes;
     }
 }
