@@ -46,7 +46,7 @@ struct FirstPage {
 
 // Sleeps deeply until the interrupt comes, and ends with 5.
 struct SleepingProgram : MProfileProgram {
-    explicit SleepingProgram(std::uint32_t interrupt = 3)
+    explicit SleepingProgram(std::uint32_t interrupt = 3, bool mayBeOff = true)
     {
         const std::uint32_t word = interrupt / 32 * 4, bit = 1u << interrupt % 32;
         handler(16 + interrupt, 0x600, [&] {
@@ -55,7 +55,7 @@ struct SleepingProgram : MProfileProgram {
         });
         write(space + 0x100 + word, bit);
         write(space + 0xD10, 1 << 2); // SCR.SLEEPDEEP
-        write(0xE001E300, 3); // CPDLPSTATE: it may be switched off
+        write(0xE001E300, mayBeOff ? 3 : 0); // CPDLPSTATE
         code({0xB672});       // cpsid i, as kernels do before they wait
         wfi();
         code({0xB662});
@@ -243,6 +243,11 @@ TEST(MProfilePlatform, SwitchesTheCoreOffAndOn)
     other.loadInto(machine);
     EXPECT_EQ(controller.prequest(on), kq::PChannel::Accept);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "6") << "it begins again";
+
+    SleepingProgram(3, false).loadInto(machine);
+    machine.reset();
+    machine.run(1000);
+    EXPECT_EQ(controller.prequest(off), kq::PChannel::Deny) << "software forbids it";
 }
 
 TEST(MProfilePlatform, KeepsErrorRecords)

@@ -89,6 +89,33 @@ TEST(MProfileRules, AHandlerCanReturnToOneThatHasEndedItself)
     }
 }
 
+// A handler that has interrupted another one can return to the thread only if software has allowed that.
+TEST(MProfileRules, ANestedHandlerMayNotReturnToTheThread)
+{
+    constexpr std::uint32_t configuration = space + 0xD14, toThread = 0xFFFFFFF9, priorityOfCalls = space + 0xD1C;
+    for (const bool isAllowed : {false, true}) {
+        MProfileProgram program;
+        program.handler(hardFault, 0x600, [&] {
+            program.mov(0, 3);
+            program.exit(0);
+        });
+        program.handler(pendSv, 0x700, [&] {
+            program.code({0x9807, 0x0A40, 0x0240, 0x9007}); // clears the number of the exception in the saved status: ldr r0, [sp, #28]; lsrs; lsls; str
+            program.branchTo(toThread);
+        });
+        program.handler(supervisorCall, 0x800, [&] {
+            program.write(interruptControl, setPendSv);
+            program.code({0xF3BF, 0x8F6F}); // isb
+            program.mov(0, 7);
+            program.exit(0);
+        });
+        program.write(configuration, isAllowed);
+        program.write(priorityOfCalls, 0x80000000);
+        program.svc();
+        EXPECT_EQ(program.run(mainlines[0]), isAllowed ? "7" : "3");
+    }
+}
+
 // An exception that would save registers below the limit of the stack faults and writes nothing there, whether floating-point registers are
 // saved lazily or at once.
 TEST(MProfileRules, NothingIsSavedBelowTheLimitOfTheStack)

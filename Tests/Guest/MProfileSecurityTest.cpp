@@ -476,6 +476,7 @@ TEST(MProfileSecurity, TheFirstRuleThatDeniesFloatingPointChoosesTheHandler)
             program.exit(0);
         });
         program.routine(SecureProgram::otherCode, [&] {
+            program.write(space + power, isOff); // can't make it the Non-secure state's matter
             program.mov(0, 1);
             program.msr(control, 0);        // unprivileged from here on
             program.code({0xEEB7, 0x0A00}); // vmov.f32 s0, #1.0
@@ -556,20 +557,78 @@ TEST(MProfileSecurity, SavesNoFloatingPointRegistersWithoutAUnit)
 
 TEST(MProfileSecurity, TestsTargets)
 {
-    struct {
+    constexpr unsigned control = 20;
+    enum Asker { Privileged, Unprivileged, NonSecure };
+    const struct {
+        Asker asker;
         std::uint32_t address, options, expected;
-    } const cases[] = {
-        {0x9000, 0, 0x4C},                      // Secure, readable, writable
-        {SecureProgram::otherData, 0, 0x3E},    // the Non-secure state may, too; an attributed region
-        {0x9000, 0x80, 0x4C},                   // what the other protection unit alone says
-        {SecureProgram::gateway, 0, 0x4E},
+    } cases[] = {
+        {Privileged, 0x9000, 0, 0x4C},                   // Secure, readable, writable
+        {Privileged, SecureProgram::otherData, 0, 0x3E}, // the Non-secure state may, too; an attributed region
+        {Privileged, 0x9000, 0x80, 0x4C},                // what the other protection unit alone says
+        {Privileged, SecureProgram::gateway, 0, 0x4E},
+        {Unprivileged, 0x9000, 0, 0x40},                 // nothing of the protection unit
+        {NonSecure, SecureProgram::otherData, 0, 0x0C},  // nothing of security
     };
-    for (const auto &[address, options, expected] : cases) {
+    for (const auto &test : cases) {
         SecureProgram program;
-        program.mov(1, address);
-        program.code({0xE841, static_cast<std::uint16_t>(0xF000 | options), 0x0C00}); // tt r0, r1; lsrs r0, #16
+        const auto ask = [&] {
+            program.mov(1, test.address);
+            program.code({0xE841, static_cast<std::uint16_t>(0xF000 | test.options), 0x0C00}); // tt r0, r1; lsrs r0, #16
+        };
+        program.routine(SecureProgram::otherCode, [&] {
+            ask();
+            program.returnToCaller();
+        });
+        program.mov(0, test.asker == Unprivileged);
+        program.msr(control, 0);
+        if (test.asker == NonSecure)
+            program.callOther(SecureProgram::otherCode);
+        else
+            ask();
         program.exit(0);
-        EXPECT_EQ(program.run(models[0]), std::to_string(expected)) << std::hex << address << " " << options;
+        EXPECT_EQ(program.run(models[0]), std::to_string(test.expected)) << std::hex << test.asker << ' ' << test.address << ' ' << test.options;
+    }
+}
+
+TEST(MProfileSecurity, OthersCantSwitchCoupledMemories)
+{
+    constexpr std::uint32_t dataMemoryControl = 0xE001E014;
+    SecureProgram program;
+    program.handler(3, 0x600, [&] {
+        program.mov(0, 3);
+        program.exit(0);
+    });
+    program.routine(SecureProgram::otherCode, [&] {
+        program.write(dataMemoryControl, 0);
+        program.returnToCaller();
+    });
+    program.callOther(SecureProgram::otherCode);
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "3");
+}
+
+// The second run of the program ends at once.
+TEST(MProfileSecurity, SecureSoftwareCanKeepTheResetForItself)
+{
+    constexpr std::uint32_t key = 0x05FA0000, requestsReset = 1 << 2, isSecures = 1 << 3, runs = 0x9000;
+    for (const bool isKept : {false, true}) {
+        SecureProgram program;
+        program.routine(SecureProgram::otherCode, [&] {
+            program.write(space + resetControl, key | requestsReset);
+            program.returnToCaller();
+        });
+        program.count(runs);
+        program.read(0, runs);
+        const std::uint32_t end = program.here() + 0xC0;
+        program.routine(end, [&] { program.exit(0); });
+        program.code({0x2802}); // cmp r0, #2
+        program.branchIf(MProfileProgram::Equal, end);
+        program.write(space + resetControl, key | (isKept ? isSecures : 0));
+        program.callOther(SecureProgram::otherCode);
+        program.mov(0, 9);
+        program.exit(0);
+        EXPECT_EQ(program.run(models[0]), isKept ? "9" : "2");
     }
 }
 
