@@ -1,5 +1,8 @@
 // Tests the branch records of A64 cores (BRBE), in which software finds the last branches that were taken.
 
+#include "Core/Component/Core.h"
+#include "Core/Performance/BranchRecords.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "EnvironmentSetting.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
@@ -76,6 +79,26 @@ TEST(BranchRecords, KeepsTheNewestFirst)
         program.branches();
         program.exitWithField(test.reg, test.lsb, test.width);
         EXPECT_EQ(run(program), std::to_string(test.expected)) << test.what;
+    }
+}
+
+TEST(BranchRecords, NeedThePermissionOfTheMonitor)
+{
+    constexpr std::uint64_t el3 = 0x3CD, recordsItself = 1ull << 37, valid = 3;
+    const host::Settings newest{{"has_brbe_v1p1", "1"}};
+    for (const std::uint64_t level : {el1, el3}) {
+        for (const bool isNonSecure : {false, true}) {
+            for (const std::uint64_t permission : {0, 1, 2, 3}) {
+                LeveledProgram program({{mdcrEL3, permission << 32 | (level == el3 ? recordsItself : 0)}, {brbfcr, refuses}, {brbcr, recordEL1}, {scrEL3, isNonSecure | lowerIsAArch64}}, level);
+                program.branch(program.here() + 4);
+                program.exit(31);
+                host::Machine machine("QOR_Sarn-A_MP", newest);
+                program.loadInto(machine);
+                machine.run(1000);
+                const bool isRecorded = machine.getCore().getRuvelState().branchRecords->information(0) & valid;
+                EXPECT_EQ(isRecorded, level == el3 || permission >= 2 || (permission == 1 && isNonSecure)) << permission << ' ' << isNonSecure;
+            }
+        }
     }
 }
 
