@@ -590,6 +590,39 @@ TEST(GuestMemory, DeviceMemoryWithoutCodeMayHoldData)
     }
 }
 
+// A kernel can have applications maintain only caches of memory that they may write. That concerns operations that throw data away.
+TEST(GuestMemory, MaintenanceCanNeedPermissionToWrite)
+{
+    constexpr std::uint64_t applications = 1 << 6, readOnly = 1 << 7, needsPermission = 1ull << 32, mayMaintain = 1 << 26, data = TranslatedProgram::gigabyte, code = data + 0x200000;
+    constexpr const char *done = "21", *aborted = "36"; // a call of the kernel, a data abort
+    constexpr SysRegEncoding dcCvac{1, 3, 7, 10, 1}, dcCivac{1, 3, 7, 14, 1};
+    const struct {
+        const char *what;
+        SysRegEncoding operation;
+        std::uint64_t control, permissions;
+        const char *outcome;
+    } cases[] = {
+        {"clean", dcCvac, needsPermission, readOnly, done},
+        {"clean and invalidate", dcCivac, needsPermission, readOnly, aborted},
+        {"the same where it can be written", dcCivac, needsPermission, 0, done},
+        {"the same without the kernel's wish", dcCivac, 0, readOnly, done},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, 0x200000 | TranslatedProgram::memory | applications | test.permissions);
+        program.data(TranslatedProgram::level2 + 8, TranslatedProgram::memory | applications | readOnly);
+        program.exitWith(vectorsEL1 + fromLowerLevel, esrEL1, 26, 6);
+        program.set(sctlrEL1, 0x30D00801 | mayMaintain | test.control);
+        program.set(spsrEL1, el0);
+        program.set(elrEL1, code + codeEL0);
+        program.eret();
+        program.at(codeEL0);
+        program.set(test.operation, data);
+        program.svc(0);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), test.outcome) << test.what;
+    }
+}
+
 TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
 {
     constexpr std::uint64_t guarded = 1ull << 50, function = 0x3000;

@@ -348,6 +348,32 @@ TEST_F(VMSATest, AArch32WalksShortDescriptors)
     }
 }
 
+// PRRR and NMRR say what the eight types of memory are that short descriptors can choose.
+TEST(ShortDescriptors, ChooseRemappedMemory)
+{
+    constexpr std::uint64_t types = 0b10'01'01'00, isShared = 1 << 17 | 1 << 19, isInner = 1 << 27, nmrr = 0b01 << 6 | std::uint64_t{0b11} << 22;
+    constexpr std::uint64_t registers = types | isShared | isInner | nmrr << 32;
+    const auto shared = [](MemoryAttributes attributes, MemoryAttributes::Shareability shareability) { return attributes.shareability = shareability, attributes; };
+    const MemoryAttributes device = MemoryAttributes::device(MemoryAttributes::DeviceNGnRE);
+    MemoryAttributes normal = MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable);
+    normal.outer = MemoryAttributes::WriteBack | MemoryAttributes::ReadAllocate;
+    normal.xs = false;
+    const struct {
+        const char *what;
+        std::uint32_t type;
+        bool isShareable;
+        MemoryAttributes expected;
+    } cases[] = {
+        {"strongly ordered", 0, false, MemoryAttributes::device(MemoryAttributes::DeviceNGnRnE)},
+        {"a shared device", 1, true, device},
+        {"a device of one core", 1, false, shared(device, MemoryAttributes::NonShareable)},
+        {"shared memory", 3, true, shared(normal, MemoryAttributes::InnerShareable)},
+        {"memory of one core", 3, false, normal},
+    };
+    for (const auto &[what, type, isShareable, expected] : cases)
+        EXPECT_EQ(decodeShortDescriptorType(type, isShareable, true, registers, nullptr), expected) << what;
+}
+
 TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)
 {
     constexpr std::uint64_t lower = 0x40000, upper = 0x41000, lowerBlock = 0x4'0000'0000, upperBlock = 0x8'0000'0000;
