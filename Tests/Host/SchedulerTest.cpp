@@ -84,6 +84,37 @@ TEST(Scheduler, TimerWakesAThreadAtTheRightTick)
     EXPECT_FALSE(timer->isSet());
 }
 
+TEST(Scheduler, ThreadsThatWakeTogetherGoOnInTheOrderOfTheirCreation)
+{
+    for (const int first : {0, 1}) {
+        Scheduler scheduler;
+        std::string log;
+        std::unique_ptr<kq::v1_scheduler::ThreadSignal> signals[2];
+        std::unique_ptr<kq::v1_scheduler::SchedulerThread> threads[2];
+        const auto sleeper = [&](int number) {
+            return [&, number] {
+                scheduler.wait(signals[number].get());
+                log += std::to_string(number);
+            };
+        };
+        Body bodies[] = {Body(sleeper(0)), Body(sleeper(1))};
+        for (const int number : {0, 1}) {
+            signals[number].reset(scheduler.createThreadSignal("signal"));
+            threads[number].reset(scheduler.createThread("sleeper", &bodies[number]));
+            threads[number]->start();
+        }
+        Callback tick([&] {
+            signals[first]->notify();
+            signals[1 - first]->notify();
+            return 0u;
+        });
+        std::unique_ptr<kq::v1_scheduler::SchedulerTimer> timer(scheduler.makeTimer("timer", &tick));
+        timer->set(7);
+        EXPECT_EQ(scheduler.run(), Scheduler::End::Idle);
+        EXPECT_EQ(log, "01") << "woken first: " << first;
+    }
+}
+
 // A thread that waits when it is deleted goes on from there until its function returns.
 TEST(Scheduler, DeletingAThreadLetsItsBodyReturn)
 {
