@@ -347,6 +347,18 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
              p.load(5, 9);
              p.word(0xF8400800 | 9 << 5 | 5); // LDTR
          }, fault},
+        {"but not if EL0 has no tags", stopsUser,
+         [](auto &p) {
+             constexpr std::uint64_t forUser = 1 << 6, ofUser = 1ull << 42;
+             p.data(p.level2, p.memory | forUser);
+             p.mrs(5, sctlrEL1);
+             p.mov(6, ofUser);
+             p.subtract(5, 5, 6);
+             p.msr(sctlrEL1, 5);
+             p.isb();
+             p.mov(9, wrong | p.gigabyte);
+             p.word(0xF8400800 | 9 << 5 | 5); // LDTR
+         }, missed},
     };
     for (auto &test : cases) {
         TaggedProgram program(test.controls);

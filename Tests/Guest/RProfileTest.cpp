@@ -172,8 +172,10 @@ TEST(RProfile, TellsItsHypervisorOfApplicationsThatWriteTheOpenTestRegister)
 
 TEST(RProfile, HasMemoriesAsLargeAsThePlatformSays)
 {
-    constexpr std::uint32_t place = 0x08000000, variable = place + 0x700000, enabled = 1;
+    constexpr std::uint32_t place = 0x08000000, variable = place + 0x700000, enabled = 1, onlyPrivileged = 2;
+    constexpr Cp15Encoding othersAccess{11, 0, 0, 0};
     Kernel kernel;
+    kernel.set(othersAccess, onlyPrivileged);
     kernel.set(dataMemory, place | enabled);
     kernel.mov(3, variable);
     kernel.mov(4, 77);
@@ -191,8 +193,9 @@ TEST(RProfile, HasMemoriesAsLargeAsThePlatformSays)
     EXPECT_EQ(value, 77u);
 
     qx::TestMaster device(machine.getModel().findPort("qxbus_s"));
-    device.attributes.attributes |= qx::MemoryAttributes::Privileged;
     device.attributes.userWord = 2; // selects the coupled memory
+    EXPECT_NE(device.access<qx::AccessRead>(variable - place, &value, 2), qx::Tx_Result::Ok) << "as software wants";
+    device.attributes.attributes |= qx::MemoryAttributes::Privileged;
     EXPECT_EQ(device.read32(variable - place), 77u);
     size.drive(1); // 1 KB
     EXPECT_EQ(device.read32(0x3FC), 0u);

@@ -112,6 +112,29 @@ TEST(Traps, KeepSecureSoftwareFromMonitorMode)
     }
 }
 
+// A kernel in AArch32 calls the monitor. The width of the level below the monitor, which is the hypervisor's if there is one, chooses the
+// vector.
+TEST(Traps, ArriveAsTheNextLowerLevelWants)
+{
+    constexpr std::uint64_t supervisorMode = 0x1D3, fromAArch32 = 0x600;
+    for (const bool hasHypervisor : {false, true}) {
+        GuestProgram program;
+        program.set(scrEL3, hasHypervisor ? nonSecure | lowerIsAArch64 : 0);
+        program.set(vbarEL3, vectorsEL3);
+        program.set(elrEL3, codeEL1);
+        program.set(spsrEL3, supervisorMode);
+        program.eret();
+        program.at(codeEL1);
+        program.word(0xE1600070); // smc #0
+        for (const std::uint64_t origin : {fromLowerLevel, fromAArch32}) {
+            program.at(vectorsEL3 + origin);
+            program.mov(5, origin >> 8);
+            program.exit(5);
+        }
+        EXPECT_EQ(outcomeOf(program), hasHypervisor ? "4" : "6");
+    }
+}
+
 // DCZID_EL0 tells applications whether DC ZVA, which clears a block of memory, is allowed. The operating system changes that between reads.
 TEST(Traps, SoftwareLearnsEachTimeWhetherItMayClearBlocks)
 {
