@@ -39,6 +39,15 @@ TEST_F(GICv3IRITest, NonSecureSoftwareDoesntTouchSecureInterrupts)
     EXPECT_EQ(read(distributor + priorities + own), 0x808080D0) << "the lower half";
     EXPECT_EQ(read(distributor + priorities + own, true), 0xA0u);
     EXPECT_EQ(cores[0].offered, own);
+
+    constexpr std::uint64_t messageSetter = 0x40, permissions = 0xE00, secondCoreAlone = 1;
+    write(distributor + routers + 8 * secure, secondCoreAlone);
+    EXPECT_EQ(read(distributor + routers + 8 * secure, true), 0u);
+    for (const bool isPermitted : {false, true}) {
+        write(distributor + permissions + secure / 16 * 4, isPermitted << secure % 16 * 2);
+        write(distributor + messageSetter, secure, true);
+        EXPECT_EQ(read(distributor + pending + 4), isPermitted << secure % 32);
+    }
 }
 
 TEST_F(GICv3IRITest, InterruptsGoAlongWithTheirRoute)

@@ -149,6 +149,8 @@ TEST(PPUv1, StaysOffWhileLocked)
     EXPECT_EQ(platform.mode(), on);
     platform.device.pactive(1);
     EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "the next time, too";
+    platform.write(PWPR, off | locked);
+    EXPECT_EQ(platform.read(PWSR), off) << "only a dynamic policy can lock";
 }
 
 // A core that isn't off wakes by itself, so that the unit does nothing when somebody wakes it. If the core goes off later, the unit must

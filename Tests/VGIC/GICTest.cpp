@@ -130,6 +130,9 @@ TEST_F(GICTest, NonSecureSoftwareHasItsOwnInterrupts)
     EXPECT_EQ(distributorAt(pend + 4), 1u << 9) << "the other one can't be changed";
     EXPECT_EQ(take(), 1022u) << "it is for Non-secure software";
     EXPECT_EQ(take(0, true), 41u);
+    distributor(pend + 4, 1 << 8);
+    EXPECT_EQ(take(0, true), none) << "40 is for Secure software";
+    EXPECT_EQ(take(), 40u);
 }
 
 TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
@@ -140,6 +143,8 @@ TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
     distributor(clearSenders + 4, 1 << 24, 0, true);
     EXPECT_EQ(take(), 7u);
     interface(end, 7);
+    distributor(send, 1 << 16 | 7, 1, true);
+    EXPECT_EQ(take(), none);
 
     // When a guest ends its interrupt, the physical interrupt behind that ends, too, unless it is Secure.
     const auto hypervisor = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Hypervisor, offset, 4, value, {}); };
