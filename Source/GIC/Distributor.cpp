@@ -656,7 +656,7 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
         return monitor.fire(UnitEvent::WrongSGIFilter, value, "GICD_SGIR");
     const bool isNonSecure = access.security == nonSecure, forGroup1 = isNonSecure || value >> 15 & 1;
     // "All others" includes cores beyond the eight that software of version 2 can address.
-    if (filter == AllOthers && !isNonSecure && control & routesNonSecure) {
+    if (filter == AllOthers && control & routesNonSecure) {
         for (const auto &core : redistributors)
             if (core.get() != source)
                 core->receiveLegacySGIForAll(id, sender, forGroup1);
