@@ -7,6 +7,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/External/ClassicRegisterBlock.h"
 #include "Debug/External/DebugRegisterBlock.h"
+#include "Debug/External/MonitorRegisterBlock.h"
 #include "Framework/CorePlugins.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
@@ -363,6 +364,30 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
     }
 }
 
+TEST(Halting, BreakpointsChooseLevels)
+{
+    constexpr std::uint32_t ofEL1 = 1 << 1, ofSecureEL2 = 3 << 14, enabled = 1 | 15 << 5;
+    constexpr std::uint64_t el2 = 0x3C9, secureHypervisor = 1 << 18;
+    const struct {
+        std::uint64_t world, level;
+        std::uint32_t control;
+        bool isHit;
+    } cases[] = {{nonSecure, el1, ofEL1, true}, {nonSecure, el2, ofEL1, false}, {nonSecure, el2, ofSecureEL2, false}, {secureHypervisor, el2, ofSecureEL2, true}};
+    for (const auto &test : cases) {
+        LeveledProgram program({{scrEL3, test.world | lowerIsAArch64}}, test.level);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
+        program.loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        debugger.write(EDSCR, haltingDebug);
+        debugger.write(DBGBVR0, codeEL1, 8);
+        debugger.write(DBGBCR0, enabled | test.control);
+        machine.run(1000);
+        EXPECT_EQ(debugger.status(), test.isHit ? byBreakpoint : running) << std::hex << test.world << ' ' << test.level << ' ' << test.control;
+    }
+}
+
 TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -382,8 +407,8 @@ TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
 // A debugger gets to no level that is closed to it, neither by an instruction that is trapped there nor by a call.
 TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
 {
-    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
-    constexpr std::uint32_t readDBGWVR0 = 0xD53000C5, smc = 0xD4000003, dcps2 = 0x8002F78F, hvc = 0x8000F7E0;
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, ichHcr{3, 4, 12, 11, 0}, iccSreEL3{3, 6, 12, 12, 5}, iccSreEL2{3, 4, 12, 9, 5}, iccSreEL1{3, 0, 12, 12, 5};
+    constexpr std::uint32_t readDBGWVR0 = 0xD53000C5, readICC_CTLR = 0xD538CC85, smc = 0xD4000003, dcps2 = 0x8002F78F, hvc = 0x8000F7E0;
     const auto checkLevel = [](host::Machine &machine, Input closed, std::initializer_list<std::uint32_t> instructions) {
         ExternalDebugger debugger(machine);
         debugger.block.debug.setInput(closed, false);
@@ -396,12 +421,12 @@ TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
             EXPECT_EQ(debugger.level(), 1u) << std::hex << instruction;
         }
     };
-    LeveledProgram program({{mdcrEL3, 1 << 9}}); // TDA
+    LeveledProgram program({{iccSreEL3, 15}, {iccSreEL2, 15}, {iccSreEL1, 1}, {mdcrEL3, 1 << 9}, {ichHcr, 1 << 10}, {scrEL3, nonSecure | lowerIsAArch64 | 6}}); // TDA, TC, FIQ and IRQ
     program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.el3_trap_priority_when_secure_debug_disabled", "1"}});
     program.loadInto(machine);
     machine.run(1000);
-    checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc});
+    checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc, readICC_CTLR});
 
     constexpr std::uint32_t guest = 0x800;
     AArch32Kernel kernel;
@@ -642,6 +667,10 @@ TEST(Halting, EL3KeepsNonSecureDebuggersOut)
     std::uint64_t value = 0;
     EXPECT_TRUE(debugger.block.read(DBGBVR0, 8, value, {.security = 0}));
     EXPECT_FALSE(debugger.block.read(DBGBVR0, 8, value, {.security = 1}));
+    constexpr std::uint32_t cycleCounter = 0xF8;
+    MonitorRegisterBlock monitors(debugger.core, *debugger.core.find<PerformanceMonitors>(), 0, false);
+    EXPECT_TRUE(monitors.read(cycleCounter, 8, value, {.security = 0}));
+    EXPECT_FALSE(monitors.read(cycleCounter, 8, value, {.security = 1}));
     EXPECT_TRUE(debugger.block.read(EDSCR, 4, value, {.security = 1})) << "the status is everybody's";
     EXPECT_EQ(debugger.read(EDPRSR) & 0x280, 0x280u) << "and says so";
 }

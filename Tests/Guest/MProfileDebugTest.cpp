@@ -256,7 +256,7 @@ TEST(MProfileDebug, SendsTextToTraceTools)
         program.mov(7, letter);
         program.code({0x7037}); // strb r7, [r6]
     }
-    program.code({0x6077}); // str r7, [r6, #4]: a port that is off
+    program.code({0x6077, 0x6237}); // str r7, [r6, #4]; str r7, [r6, #32]: a port that is off, and one of privileged code
     program.exit(5);
     for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Ovrat", "QOR_Pravo-Pelko"}) {
         host::Machine machine(model, {});

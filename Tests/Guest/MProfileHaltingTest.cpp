@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Framework/Component.h"
 #include "Guest/MProfileProgram.h"
@@ -193,8 +194,9 @@ TEST(MProfileHalting, StaysOutOfSecureCodeThatClosesItself)
 
 TEST(MProfileHalting, HidesSecureRegisters)
 {
-    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, masksAndControl = 20, usesFloatingPoint = 1 << 26,
+    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, s0 = 0x40, masksAndControl = 20, usesFloatingPoint = 1 << 26,
                             nothing = 0x12345678, stack = MProfileProgram::stackTop - 8;
+    constexpr std::uint32_t securityControl = 0xEE08, choosesSecureBank = 3, entersSecureState = 1 << 16;
     for (const bool isOpen : {false, true}) {
         MProfileProgram program;
         program.write(space + 0xD8C, 0); // NSACR
@@ -209,15 +211,40 @@ TEST(MProfileHalting, HidesSecureRegisters)
         debugged.control(halt);
         ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
         EXPECT_EQ(debugged.readRegister(mspOfOthers), 0x18000u);
-        for (const auto &[number, value] : {std::pair(mspOfSecure, stack), std::pair(pspLimitOfSecure, 0u), std::pair(masksOfSecure, 1u)}) {
+        for (const auto &[number, value] : {std::pair(mspOfSecure, stack), std::pair(pspLimitOfSecure, 0u), std::pair(masksOfSecure, 1u), std::pair(s0, 0u)}) {
             debugged.write(registerData, nothing);
             EXPECT_EQ(debugged.readRegister(number), isOpen ? value : nothing) << number;
         }
         debugged.writeRegister(masksAndControl, usesFloatingPoint);
         EXPECT_EQ(debugged.readRegister(masksAndControl), usesFloatingPoint) << "software can't change that here";
         debugged.writeRegister(mspOfSecure, 0x100);
+        const msecurity::State expected = isOpen ? msecurity::Secure : msecurity::NonSecure;
+        debugged.write(securityControl, choosesSecureBank);
+        EXPECT_EQ(debugged.core().debug->admit(space, {msecurity::Secure, true})->state, expected);
+        debugged.registers().write(securityControl, 4, entersSecureState, SystemControlSpace::Source::OutsideDebugger, msecurity::Secure);
+        EXPECT_EQ(debugged.core().getSecurityState(), expected);
         secureEnable.drive(true);
         EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexMsp), isOpen ? 0x100u : stack);
+    }
+}
+
+TEST(MProfileHalting, HoldsBackSecureInterruptsOnlyWithPermission)
+{
+    constexpr std::uint32_t maskInterrupts = 1 << 3, interruptControl = 0xED04, setPendSv = 1 << 28;
+    for (const bool isOpen : {false, true}) {
+        MProfileProgram program;
+        program.handler(14, 0x600, [&] {
+            program.count(variable);
+            program.returnToCaller();
+        });
+        program.code({0xE7FE}); // b to itself
+        DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
+        kq::Signal secureEnable;
+        debugged.connect(secureEnable, "spiden").drive(isOpen);
+        debugged.control(maskInterrupts);
+        debugged.write(interruptControl, setPendSv);
+        debugged.machine.run(1000);
+        EXPECT_EQ(debugged.counted(), isOpen ? 0u : 1u);
     }
 }
 

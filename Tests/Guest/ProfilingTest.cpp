@@ -52,8 +52,8 @@ std::vector<Packets> recordsOf(host::Machine &machine, std::uint64_t end)
 void countPulse(unsigned *pulses, kq::Signal::State level) { *pulses += level == kq::Signal::Set; }
 
 struct ProfiledProgram : LeveledProgram {
-    ProfiledProgram(std::uint64_t interval, std::uint64_t filter, std::uint64_t end = bufferEnd)
-        : LeveledProgram({{mdcrEL3, 3 << 12}, {mdcrEL2, 3 << 12}})
+    ProfiledProgram(std::uint64_t interval, std::uint64_t filter, std::uint64_t end = bufferEnd, std::uint64_t hypervisorAllows = 0)
+        : LeveledProgram({{mdcrEL3, 3 << 12}, {mdcrEL2, 3 << 12}, {{3, 4, 9, 9, 0}, hypervisorAllows}}) // PMSCR_EL2
     {
         set(pmbptr, buffer);
         set(pmsirr, interval);
@@ -120,6 +120,28 @@ TEST(StatisticalProfiling, FindsTheInstructionsThatTakeTheTime)
     const unsigned ofFirst = std::accumulate(samples.begin(), samples.lower_bound(second), 0u, [](unsigned sum, const auto &entry) { return sum + entry.second; });
     EXPECT_NEAR(ofFirst * 9.0, (records.size() - ofFirst) * 4.0, 20);
     EXPECT_GE(samples.begin()->first, first);
+}
+
+TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
+{
+    constexpr SysRegEncoding pmbidr{3, 0, 9, 10, 7};
+    constexpr std::uint64_t physicalAddresses = 1 << 4, isProhibited = 1 << 4;
+    constexpr std::uint8_t physicalAddress = 0xB3;
+    for (const std::uint64_t allowed : {std::uint64_t{0}, physicalAddresses}) {
+        ProfiledProgram program(0x101, 0, bufferEnd, allowed);
+        program.set(pmscr, 2 | physicalAddresses);
+        program.loop(1000, 1);
+        program.finish();
+        const auto records = program.profile().records;
+        EXPECT_EQ(std::ranges::any_of(records, [](const Packets &record) { return record.contains(physicalAddress); }), allowed != 0);
+    }
+    for (const std::uint64_t owner : {0, 3}) {
+        LeveledProgram program({{mdcrEL3, 3 << 12}, {mdcrEL2, owner << 12}});
+        program.mrs(5, pmbidr);
+        program.extract(5, 5, std::countr_zero(isProhibited), 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), owner ? "0" : "1") << "the buffer is the hypervisor's, or the guest's";
+    }
 }
 
 // With annotated time, each access to a device may let the rest of the platform catch up. Memory is one here, behind a write buffer.
