@@ -110,6 +110,9 @@ TEST_F(ChipsTest, GiveEachOtherInterrupts)
     join();
     for (unsigned chip = 0; chip < 2; ++chip)
         EXPECT_EQ(read(chip, state), consistent);
+    std::uint32_t shown = ~0u;
+    chips[0].generator.read(GICv3IRITest::attributes(true), state, {&shown, 2});
+    EXPECT_EQ(shown, 0u) << "to Non-secure software";
     write(0, 0, routing | groups1);
     EXPECT_EQ(read(1, 0), read(0, 0)) << "all have the same groups on";
 

@@ -965,10 +965,14 @@ TEST_F(LegacySoftwareTest, IsToldWhomItDoesntReach)
 TEST_F(LegacySoftwareTest, SendsToAllOthersWhatNonSecureSoftwareMightSend)
 {
     constexpr std::uint64_t send = 0xF00, rights = 0xE00;
-    constexpr std::uint32_t id = 5, group1 = 1 << 15, toOthers = 1 << 24, nonSecureIsRouted = 0x23;
-    write(distributor + rights, 1 << 2 * id, false, 2, 1);
+    constexpr std::uint32_t id = 5, group1 = 1 << 15, toSecond = 2 << 16, toOthers = 1 << 24, nonSecureIsRouted = 0x23;
     write(distributor + enables, 1 << id, false, 2, 1);
     write(distributor + control, nonSecureIsRouted);
+    write(distributor + send, toOthers | group1 | id, false, 2, 0);
+    EXPECT_EQ(cores[1].offered, none) << "it is Secure";
+    write(distributor + rights, 1 << 2 * id, false, 2, 1);
+    write(distributor + send, toSecond | group1 | id, false, 2, 0);
+    EXPECT_EQ(cores[1].offered, none) << "a core that is named gets only what is in the group";
     write(distributor + send, toOthers | group1 | id, false, 2, 0);
     EXPECT_EQ(cores[1].offered, id);
 }

@@ -108,6 +108,14 @@ TEST_F(LoneUnitTest, ConsolidatorsTurnLinesIntoMessages)
     EXPECT_EQ(written(0x40), 4099u);
     line.drive(false);
     EXPECT_EQ(written(0x48), 4099u);
+
+    begin("GICv3Consolidator", {{"BaseINTID", "4096"}, {"itline-count", "32"}, {"has-two-security-states", "1"}});
+    for (const bool isNonSecure : {true, false}) {
+        std::uint32_t all = ~0u, others = 0;
+        master.write(attributes(isNonSecure), 0x100, {&all, 2});
+        master.read({}, 0x100, {&others, 2});
+        EXPECT_EQ(others, isNonSecure ? 0 : all) << "Secure software says which lines are Non-secure";
+    }
 }
 
 TEST_F(LoneUnitTest, TranslationServicesWriteToRedistributors)

@@ -230,6 +230,15 @@ TEST(GICv3, NonMaskableInterruptsComeToo)
     EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}, {"has_nmi", "2"}}), std::to_string((first % 8 * 8 + urgent % 8) * 8 + 7));
 }
 
+TEST(GICv3, ShowsNonSecureSoftwareItsHalfOfThePriorities)
+{
+    constexpr std::uint64_t takesFiqs = 1 << 2;
+    LeveledProgram program({{iccSreEL3, 15}, {iccSreEL2, 15}, {iccSreEL1, 1}, {iccPmr, 0xC0}, {scrEL3, nonSecure | lowerIsAArch64 | takesFiqs}});
+    program.mrs(5, iccPmr);
+    program.exit(5);
+    EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}}), std::to_string(0x80));
+}
+
 TEST(GICv3, SystemRegistersCanTakeEffectLate)
 {
     constexpr unsigned id = 5;

@@ -14,7 +14,7 @@
 namespace {
 
 enum : std::uint32_t { PWPR = 0, PWSR = 8, DISR = 0x10, UNLK = 0x1C, IMR = 0x30, AIMR = 0x34, ISR = 0x38, AISR = 0x3C, IESR = 0x40, OPSR = 0x44 };
-enum : std::uint32_t { off = 0, memoryRetention = 2, on = 8, dynamic = 1 << 8, locked = 1 << 12 };
+enum : std::uint32_t { off = 0, offEmulated = 1, memoryRetention = 2, on = 8, dynamic = 1 << 8, locked = 1 << 12 };
 constexpr std::uint32_t operating(std::uint32_t mode) { return mode << 16; }
 
 // A power policy unit with a device, which accepts or denies its requests, and the signals between them.
@@ -151,6 +151,12 @@ TEST(PPUv1, StaysOffWhileLocked)
     EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "the next time, too";
     platform.write(PWPR, off | locked);
     EXPECT_EQ(platform.read(PWSR), off) << "only a dynamic policy can lock";
+
+    Platform emulating({{"dynamic_off", "true"}, {"default_power_state_on", "true"}, {"ppu_idr0_reset_value", std::to_string(1 << 9 | 1 << 21)}});
+    for (const std::uint32_t mode : {offEmulated, off}) {
+        emulating.write(PWPR, mode | dynamic | locked);
+        EXPECT_EQ(emulating.read(PWSR), mode | dynamic | locked);
+    }
 }
 
 // A core that isn't off wakes by itself, so that the unit does nothing when somebody wakes it. If the core goes off later, the unit must

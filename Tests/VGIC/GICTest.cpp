@@ -137,6 +137,9 @@ TEST_F(GICTest, NonSecureSoftwareHasItsOwnInterrupts)
 
 TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
 {
+    distributor(control, 0, 0, true);
+    EXPECT_EQ(distributorAt(control), 1u);
+    distributor(control, 3);
     distributor(setSenders + 4, 1 << 24, 0, true);
     EXPECT_EQ(distributorAt(setSenders + 4), 0u);
     distributor(setSenders + 4, 1 << 24);
@@ -165,6 +168,19 @@ TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
         interface(end, 40);
         guest(control, 0);
     }
+}
+
+TEST_F(GICTest, NonSecureSoftwareEndsItsOwnInterruptsOnly)
+{
+    prepare(40, 0xC0);
+    prepare(41, 0x80);
+    distributor(group + 4, 1 << 9); // 41
+    for (const unsigned id : {40, 41}) {
+        distributor(pend + 4, 1 << id % 32);
+        EXPECT_EQ(take(0, id == 41), id);
+    }
+    interface(end, 40, 0, true);
+    EXPECT_EQ(distributorAt(active + 4), 3u << 8);
 }
 
 TEST_F(GICTest, BinaryPointsOnlyCountAgainstActiveInterrupts)
