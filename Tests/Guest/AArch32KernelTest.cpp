@@ -1239,6 +1239,8 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
 
         kernel.at(hypervisor);
         kernel.set(test.reg, test.value);
+        kernel.mov(3, kernel.here() + 16);
+        kernel.word(0xE12FFF23); // bxj r3, which isn't trapped here
         kernel.leaveHypMode(guest);
         kernel.at(guest);
         kernel.mov(3, guest + 0x40);

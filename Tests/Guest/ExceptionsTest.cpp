@@ -716,19 +716,25 @@ TEST(Exceptions, EL3SynchronizesErrorsThatItNeverMasks)
 TEST(Exceptions, TrappedWaitsGiveEventsSomeTime)
 {
     constexpr SysRegEncoding cntvct{3, 3, 14, 0, 2};
-    constexpr std::uint64_t trapsWfe = 1 << 14, isDelayed = 1ull << 59, shortest = 256;
+    constexpr std::uint64_t trapsWfe = 1 << 14, isDelayed = 1ull << 59, shortest = 256, ofApplications = 1ull << 45, sctlr = 0x30D00800;
+    constexpr std::uint64_t usual = nonSecure | lowerIsAArch64, trapsWfeOfSecure = lowerIsAArch64 | 1 << 13;
     constexpr std::uint32_t wfe = 0xD503205F;
     const struct {
-        std::uint64_t controls;
+        std::uint64_t hypervisor, kernel, monitor;
         const char *expected; // in multiples of the shortest delay
-    } cases[] = {{0, "0"}, {isDelayed, "1"}, {isDelayed | 2ull << 60, "4"}};
+    } cases[] = {
+        {0, 0, usual, "0"}, {isDelayed, 0, usual, "1"}, {isDelayed | 2ull << 60, 0, usual, "4"},
+        {0, ofApplications, usual, "0"}, {isDelayed, 0, trapsWfeOfSecure, "0"}, // the delay is for somebody else's trap
+    };
     for (const auto &test : cases) {
-        LeveledProgram program({{hcrEL2, 1ull << 31 | trapsWfe | test.controls}});
-        program.at(vectorsEL2 + fromLowerLevel);
-        program.mrs(5, cntvct);
-        program.subtract(5, 5, 8);
-        program.extract(5, 5, std::countr_zero(shortest), 8);
-        program.exit(5);
+        LeveledProgram program({{hcrEL2, 1ull << 31 | trapsWfe | test.hypervisor}, {sctlrEL1, sctlr | test.kernel}, {scrEL3, test.monitor}});
+        for (const std::uint64_t vectors : {vectorsEL2, vectorsEL3}) {
+            program.at(vectors + fromLowerLevel);
+            program.mrs(5, cntvct);
+            program.subtract(5, 5, 8);
+            program.extract(5, 5, std::countr_zero(shortest), 8);
+            program.exit(5);
+        }
         program.at(codeEL1);
         program.word(wfe); // doesn't wait, since the return from EL3 was an event
         program.mrs(8, cntvct);

@@ -1520,6 +1520,23 @@ TEST(Pravo32, InterruptsItselfOnATestBench)
     EXPECT_EQ(machine.run(10'000).exitCode, 1);
 }
 
+TEST(Pravo32, KeepsNonSecureSoftwareFromASnoopControlUnit)
+{
+    constexpr std::uint32_t filterStart = 0x40, secureAccess = 0x54, place = 1 << 20;
+    for (const bool isOpen : {false, true}) {
+        Kernel kernel;
+        kernel.mrc(8, {15, 4, 0, 0});
+        kernel.writeUnit(secureAccess, isOpen);
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 1);
+        kernel.cps(Kernel::System);
+        kernel.writeUnit(filterStart, place);
+        kernel.load(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(isOpen ? place : 0));
+    }
+}
+
 // The global timer interrupts three times by itself. Then the watchdog does, which is still used as a timer.
 TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
 {
@@ -1850,7 +1867,7 @@ TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 TEST(Pravo32, PreloadsMemoryAtOnce)
 {
     constexpr Cp15Encoding completed{11, 0, 0, 3}, permitted{11, 0, 1, 0}, channel{11, 0, 2, 0}, start{11, 0, 3, 1}, control{11, 0, 4, 0}, address{11, 0, 5, 0}, end{11, 0, 7, 0}, status{11, 0, 8, 0};
-    for (const auto &[permission, result] : {std::pair(2u, 0x832u), {1u, undefined}}) {
+    for (const auto &[permission, isNonSecure, result] : {std::tuple(2u, false, 0x832u), {1u, false, undefined}, {2u, true, undefined}}) {
         Kernel kernel;
         kernel.set(permitted, permission);
         kernel.set(channel, 1);
@@ -1858,6 +1875,9 @@ TEST(Pravo32, PreloadsMemoryAtOnce)
         kernel.set(end, 0x41F);
         kernel.set(control, 1 << 29);
         kernel.set(start, 0);
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, isNonSecure);
+        kernel.cps(Kernel::System);
         kernel.mrc(4, completed);
         kernel.word(0xF1020010); // cps #0x10: to User mode
         kernel.mrc(5, status);

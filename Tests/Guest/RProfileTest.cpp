@@ -1375,6 +1375,16 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
     EXPECT_EQ(value, 42u) << "the device";
 }
 
+TEST(RProfile8, OpensItsMemoriesToPrivilegedMastersFirst)
+{
+    host::Machine machine("QOR_PravoLurvo", {});
+    qx::TestMaster device(machine.getModel().findPort("ext_slave_s"));
+    std::uint32_t value = 0;
+    EXPECT_NE(device.access<qx::AccessRead>(0, &value, 2), qx::Tx_Result::Ok);
+    device.attributes.attributes |= qx::MemoryAttributes::Privileged;
+    EXPECT_EQ(device.access<qx::AccessRead>(0, &value, 2), qx::Tx_Result::Ok);
+}
+
 TEST(RProfile8, ShowsDebuggersEachMemoryOnce)
 {
     host::Machine machine("QOR_PravoLurvo", {});

@@ -590,6 +590,46 @@ TEST(GuestMemory, DeviceMemoryWithoutCodeMayHoldData)
     }
 }
 
+// The kernel loads from a page, by its own rights or by those of applications.
+TEST(GuestMemory, IsOpenToWhomTheKernelWants)
+{
+    constexpr std::uint64_t applications = 1 << 6, onlyKernelBehind = 1ull << 61, onlyKernelHere = 1ull << 55; // of a page, a table, and TCR_EL1
+    constexpr std::uint32_t own = 0xF9400125, ofApplications = 0xF8400925, nop = 0xD503201F, setPan = 0xD500419F, setUao = 0xD500417F; // ldr and ldtr x5, [x9]
+    constexpr const char *done = "1", *aborted = "37";
+    const struct {
+        const char *what;
+        std::uint64_t table, page, control;
+        std::uint32_t state, load;
+        const char *outcome;
+    } cases[] = {
+        {"applications' page", 0, applications, 0, nop, ofApplications, done},
+        {"the kernel's", 0, 0, 0, nop, ofApplications, aborted},
+        {"... by UAO", 0, 0, 0, setUao, ofApplications, done},
+        {"a table of the kernel's", onlyKernelBehind, applications, 0, nop, ofApplications, aborted},
+        {"a half of the kernel's", 0, applications, onlyKernelHere, nop, ofApplications, aborted},
+        {"... for the kernel", 0, applications, onlyKernelHere, nop, own, done},
+        {"applications' page with PAN", 0, applications, 0, setPan, own, aborted},
+        {"the kernel's with PAN", 0, 0, 0, setPan, own, done},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.data(TranslatedProgram::level1 + 8, TranslatedProgram::level2 | TranslatedProgram::table | test.table);
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory | test.page);
+        program.mrs(5, tcrEL1);
+        program.mov(6, test.control);
+        program.add(5, 5, 6);
+        program.msr(tcrEL1, 5);
+        program.isb();
+        program.word(test.state);
+        program.mov(9, TranslatedProgram::gigabyte);
+        program.word(test.load);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), test.outcome) << test.what;
+    }
+}
+
 // A kernel can have applications maintain only caches of memory that they may write. That concerns operations that throw data away.
 TEST(GuestMemory, MaintenanceCanNeedPermissionToWrite)
 {
