@@ -552,6 +552,35 @@ TEST(GuestExclusives, DebuggersSeeWhatAStepReserves)
     }
 }
 
+TEST(GuestExclusives, FailWhereADebuggerHasStoredMeanwhile)
+{
+    ASSUMES(usual::run);
+    constexpr std::uint32_t guestSpace = 2;
+    constexpr std::uint64_t changed = 42;
+    for (const bool steps : {false, true})
+        for (const bool isChanged : {false, true}) {
+            ExclusiveProgram program;
+            program.loadExclusive(5, 9);
+            const std::uint64_t between = program.here();
+            program.addConstant(5, 5, 1);
+            program.storeExclusive(6, 5, 9);
+            program.exit(6);
+            host::Machine machine("QOR_Sarnv8-A_MP", {});
+            program.loadInto(machine);
+            AttachedDebugger debugger(machine);
+            debugger.startStopped();
+            zorvane::OskiBptRequest_t request = AttachedDebugger::at(zorvane::OskiBptProgram, between);
+            request.address.space = guestSpace;
+            debugger.setBreakpoint(request);
+            while (debugger.read("PC") != between)
+                steps ? debugger.step() : debugger.go();
+            if (isChanged)
+                debugger.writeMemory(guestSpace, value, &changed, sizeof changed);
+            debugger.letGo();
+            EXPECT_EQ(debugger.finish().exitCode, isChanged) << steps;
+        }
+}
+
 TEST(GuestExclusives, MostStoresFailIfAsked)
 {
     for (const char *isAsked : {"0", "1"}) {

@@ -491,13 +491,13 @@ void CoreScheduler::prepareForOthers()
     payAllowance();
     if (state->transactionDepth)
         state->asCoreStateRuvel()->transactions->endTurn();
-    state->memory->watchReservation();
 }
 
 template <class Call>
 void CoreScheduler::letOthersRun(const Call &call)
 {
     core.makeLateChanges();
+    state->memory->watchReservation();
     runsFromHere(); // a late change may have let another core run, which now waits within an instruction
     core.hasTurn = false;
     simulation->runningCore = nullptr;
