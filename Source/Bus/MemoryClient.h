@@ -6,6 +6,7 @@
 
 namespace qx {
 
+struct AddressRange;
 struct MemoryAttributes;
 
 // A core, as the units see it that carry out its memory accesses: they tell it when accesses begin and end, and how long they take.
@@ -26,6 +27,12 @@ public:
     virtual void goesOn() = 0;
     // Whether a core has ever run while another one waited within an access.
     virtual bool accessesOverlap() const = 0;
+    // Whether an access of this core has ever let others run.
+    virtual bool hasLetOthersRun() const = 0;
+    // Called around a store that reaches the bus. An update, which is an exclusive store or an atomic instruction, is a single access for all
+    // cores: beginStore() waits until others have ended theirs to the same bytes.
+    virtual void beginStore(const AddressRange &bytes, bool isUpdate) = 0;
+    virtual void endStore() = 0;
     // Whether an instruction of the core is in progress, and may be using any mapping.
     virtual bool isWithinInstruction() const = 0;
 

@@ -40,6 +40,20 @@ bool mayBorrow(std::uint32_t flags)
     return AccessFlags::mayGoDirectly(flags) && !(flags & needsChecks);
 }
 
+// Renews what an atomic instruction has read, as a device may have changed it while memory let others run. Nobody runs during a debug access.
+void readAgain(ChannelBusMaster &bus, std::uint64_t address, MemoryAttributes attributes, void *data, std::uint32_t log2Size, std::uint32_t count)
+{
+    constexpr std::uint32_t widestBeat = 3;
+    std::array<std::uint8_t, 16> contents;
+    TransactionRecord record;
+    record.data = contents.data();
+    record.log2Size = std::min(log2Size, widestBeat);
+    record.count = count << (log2Size - record.log2Size);
+    attributes.attributes |= MemoryAttributes::Debug;
+    if (record.length() <= contents.size() && bus.channels<AccessRead>().acquire(address, record, attributes).result == Tx_Result::Ok)
+        std::memcpy(data, contents.data(), record.length());
+}
+
 } // namespace
 
 template <class A, class Access>
@@ -260,7 +274,8 @@ PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
     }
-    const bool isOrdered = buffered.stores && flags & (isRead<Access> ? needsChecks & ~AccessFlags::ordered : needsChecks);
+    const bool isOrdered = (buffered.stores && flags & (isRead<Access> ? needsChecks & ~AccessFlags::ordered : needsChecks))
+                           || (isRead<Access> && lender && flags & AccessFlags::atomic); // the line may still have to be taken from others for the store
     if (isPlain && !isOrdered && copy(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
@@ -290,6 +305,8 @@ PageAccessStatus PageState<A, Access>::accessPieces(A address, void *data, std::
         const std::uint32_t inGranule = granuleSize() - (address & (granuleSize() - 1));
         const std::uint32_t piece = std::min(count, inGranule >> log2Size);
         const PageAccessStatus status = accessPiece(address, data, log2Size, piece, flags);
+        if (costSink && (!isRead<Access> || status != PageAccessOk)) // an atomic instruction goes on from its load to its store
+            costSink->endStore();
         count -= piece;
         if (count == 0 || status != PageAccessOk)
             return status;
@@ -305,8 +322,13 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     Record &record = recordOf(address);
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
+    const bool isAtomic = flags & AccessFlags::atomic;
+    if (isRead<Access> && costSink && !isAtomic)
+        costSink->endStore(); // of an atomic instruction that has gone straight to the host's memory
+    else if (costSink && isValid && count != 0)
+        costSink->beginStore(AddressRange::sized(record.busAddress + (address & (granuleSize() - 1)), std::uint64_t{count} << log2Size), isAtomic || mapping.isExclusive());
     if (isValid && record.mapping != &mapping)
-        return PageAccessRefresh; // the mapping covers less than a granule: the page needs smaller ones
+        return PageAccessRefresh; // the mapping covers less than a granule, and the page needs smaller ones; or it has just ended
 
     std::uint64_t stopAddress = address;
     const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, log2Size, stopAddress, count, flags);
@@ -355,7 +377,13 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
         if (const auto status = updateFar(record, mapping, address, data, log2Size, count, flags))
             return *status;
-    return transfer(record, mapping, check, address, data, log2Size, count, flags);
+    const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
+    const MemoryAttributes attributes = record.attributes;
+    const bool isRenewable = isRead<Access> && isAtomic && isNormal(record); // a device may show debuggers something else
+    const PageAccessStatus status = transfer(record, mapping, check, address, data, log2Size, count, flags);
+    if (isRenewable && status == PageAccessOk && costSink && costSink->hasLetOthersRun())
+        readAgain(bus, busAddress, attributes, data, log2Size, count);
+    return status;
 }
 
 namespace {

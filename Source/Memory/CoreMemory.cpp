@@ -400,7 +400,14 @@ static ExclusiveMonitor::Mark withKnownSize(ExclusiveMonitor::Mark mark)
     return mark;
 }
 
-// Reads reserved memory: by a debug access, during which no other core runs, unless memory refuses it or data caches are modelled.
+// Whether modelled caches may have the reserved memory.
+static bool isCached(const CoreMemory &memory, const ExclusiveMonitor::Mark &mark)
+{
+    return mark.isNormal && memory.caches.modelsDataCaches;
+}
+
+// Reads reserved memory: by a debug access, during which no other core runs, unless memory refuses it or may be cached. Devices are only read
+// in this way.
 static ExclusiveMonitor::Contents contentsOf(CoreMemory &memory, const ExclusiveMonitor::Mark &mark)
 {
     ExclusiveMonitor::Contents contents{};
@@ -411,9 +418,9 @@ static ExclusiveMonitor::Contents contentsOf(CoreMemory &memory, const Exclusive
     record.count = (mark.size + widestBeat - 1) / widestBeat;
     qx::MemoryAttributes attributes = mark.attributes;
     attributes.attributes |= qx::MemoryAttributes::Debug;
-    if (!memory.caches.modelsDataCaches && memory.accessPhysical<qx::AccessRead>(mark.address, record, attributes) == qx::Tx_Result::Ok)
+    if (!isCached(memory, mark) && memory.accessPhysical<qx::AccessRead>(mark.address, record, attributes) == qx::Tx_Result::Ok)
         return contents;
-    return memory.peekPhysical(mark.address, mark.size, mark.attributes);
+    return mark.isNormal ? memory.peekPhysical(mark.address, mark.size, mark.attributes) : ExclusiveMonitor::Contents{};
 }
 
 bool CoreMemory::watchReservation()
@@ -430,9 +437,9 @@ bool CoreMemory::watchReservation()
     const auto mark = withKnownSize(monitor.getMark());
     bool isWatched = false;
     if (mark.size <= sizeof contents) {
-        const bool isCached = caches.modelsDataCaches; // a cache has the memory once it has been read
-        contents = peekPhysical(mark.address, mark.isNormal && isCached ? mark.size : 0, mark.attributes, &isWatched);
-        if (mark.isNormal && !isCached)
+        const bool mayBeCached = isCached(*this, mark); // a cache has the memory once it has been read
+        contents = peekPhysical(mark.address, mayBeCached ? mark.size : 0, mark.attributes, &isWatched);
+        if (!mayBeCached)
             contents = contentsOf(*this, mark);
     }
     if (isWatched || mark.size)
@@ -445,8 +452,7 @@ bool CoreMemory::watchReservation()
 void CoreMemory::endWatch()
 {
     const auto mark = withKnownSize(exclusiveMonitor->getMark());
-    const bool isCompared = exclusiveMonitor->isCompared() && mark.isNormal;
-    exclusiveMonitor->endWatch(isCompared ? contentsOf(*this, mark) : ExclusiveMonitor::Contents{});
+    exclusiveMonitor->endWatch(exclusiveMonitor->isCompared() ? contentsOf(*this, mark) : ExclusiveMonitor::Contents{});
 }
 
 void CoreMemory::reviewReservation(bool haveOthersRun)

@@ -20,8 +20,8 @@ template <qx::BusSlave host::Machine::*ram> struct OpenedSlave {
 template struct OpenedSlave<&host::Machine::ram>;
 
 // Slow memory: during each access to some pages of a machine's RAM, the rest of the platform runs. A read returns what memory holds at the
-// end of the wait. A write takes effect before the wait, or after it (writesLate). This object must outlive the machine, whose cores may be
-// waiting in it at the end.
+// end of the wait, or at its beginning (readsEarly). A write takes effect before the wait, or after it (writesLate). This object must outlive
+// the machine, whose cores may be waiting in it at the end.
 class WaitingMemory {
 public:
     explicit WaitingMemory(std::uint64_t ticks = 0) : wait([this, ticks] { advance(ticks); }) {}
@@ -50,7 +50,7 @@ public:
 
     kq::SchedulerInterfaceForComponents *platform = nullptr;
     std::function<void()> wait;
-    bool writesLate = false;
+    bool readsEarly = false, writesLate = false;
 
 private:
     static bool isExclusive(const qx::MemoryAttributes &attributes) { return attributes.attributes & qx::MemoryAttributes::Exclusive; }
@@ -58,8 +58,12 @@ private:
     {
         if (isExclusive(*access.attributes))
             return qx::Tx_Result::ExclusiveAbort; // this memory has no exclusive monitor
-        wait();
-        return look(access);
+        if (!readsEarly)
+            wait();
+        look(access);
+        if (readsEarly)
+            wait();
+        return qx::Tx_Result::Ok;
     }
     qx::Tx_Result look(qx::ReadTransaction access)
     {

@@ -16,6 +16,7 @@
 
 #include <memory>
 #include <random>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -55,6 +56,121 @@ struct ProgramThatWaits : TranslatedProgram {
 constexpr std::uint32_t loadExclusive = 0xC85F7D25, storeExclusive = 0xC8067D25; // x5 and x6, at x9
 constexpr std::uint32_t invalidateTlbs = 0xD508831F;                             // TLBI VMALLE1IS
 
+}
+
+// Each of four cores adds to the same word in its own way, and to another word under a ticket lock. The lock is given back by a plain store to
+// half of it, while others take tickets from the other half.
+TEST(WaitingMemory, LetsNobodyInBetweenTheReadAndTheWriteOfAnUpdate)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t counter = slow, lock = slow + 0x40, guarded = slow + 0x80, finished = slow + 0xC0, ofCores = 0x3000, end = 0x4000;
+    constexpr std::uint64_t cores = 4, rounds = 20;
+    const std::uint32_t ways[cores][7] = {
+        {0xF8240125},                                                                         // ldadd x4, x5, [x9]
+        {0xC85F7D25, 0x8B0400A5, 0xC8067D25, 0xB5FFFFA6},                                     // ldxr x5, [x9]; add x5, x5, x4; stxr w6, x5, [x9]; cbnz x6
+        {0xF9400125, 0x8B0400A7, 0xAA0503E6, 0xC8A67D27, 0xCB0500C6, 0xB5FFFF66},             // ldr x5, [x9]; add x7, x5, x4; mov x6, x5; cas x6, x7, [x9]; sub x6, x6, x5; cbnz x6
+        {0xA940352C, 0x8B04018E, 0xAA0D03EF, 0xAA0C03F0, 0x482C7D2E, 0xCB100186, 0xB5FFFF46}, // ldp x12, x13, [x9]; add x14, x12, x4; mov x15, x13; mov x16, x12; casp x12, x13, x14, x15, [x9]; sub x6, x12, x16; cbnz x6
+    };
+    const auto write = [&](GuestProgram program) {
+        program.mov(9, counter);
+        program.mov(10, lock);
+        program.mov(18, guarded);
+        program.mov(19, finished);
+        program.mov(4, 1);
+        program.mov(11, 0x10000); // a ticket
+        program.mov(20, rounds);
+        program.mrs(1, {3, 0, 0, 0, 5});
+        program.extract(1, 1, 0, 8);
+        program.mov(2, ofCores);
+        program.add(2, 2, 1, 8);
+        program.word(0xD61F0040); // BR X2
+        for (std::uint64_t core = 0; core < cores; ++core) {
+            program.at(ofCores + core * 0x100);
+            const std::uint64_t again = program.here();
+            for (const std::uint32_t word : ways[core])
+                if (word)
+                    program.word(word);
+            program.word(0xB8AB014C); // LDADDA W11, W12, [X10]
+            program.extract(12, 12, 16, 16);
+            const std::uint64_t wait = program.here();
+            program.word(0x48DFFD4D); // LDARH W13, [X10]
+            program.subtract(14, 13, 12);
+            program.branchUnlessZero(14, wait);
+            program.load(5, 18);
+            program.add(5, 5, 4);
+            program.store(5, 18);
+            program.add(13, 13, 4);
+            program.word(0x489FFD4D); // STLRH W13, [X10]
+            program.subtract(20, 20, 4);
+            program.branchUnlessZero(20, again);
+            program.branch(end);
+        }
+        program.at(end);
+        program.word(0xF8240265); // LDADD X4, X5, [X19]
+        program.branchUnlessZero(1, program.here());
+        program.mov(6, cores);
+        const std::uint64_t wait = program.here();
+        program.load(5, 19);
+        program.subtract(5, 5, 6);
+        program.branchUnlessZero(5, wait);
+        program.load(5, 9);
+        program.load(6, 18);
+        program.add(5, 5, 6, 16);
+        program.exit(5);
+        return program;
+    };
+    const std::pair<const char *, GuestProgram> programs[] = {{"cached", write(TranslatedProgram())}, {"uncached", write(LeveledProgram())}};
+    for (const auto &[type, program] : programs)
+        for (const char *const between : {"none", "has_writebuffer", "dcache-state_modelled"})
+            for (const bool writesLate : {false, true})
+                for (const bool readsEarly : {false, true}) {
+                    std::mt19937 random;
+                    WaitingMemory memory;
+                    memory.wait = [&] { memory.advance(random() % (random() % 2 ? 3'000 : 100'000)); };
+                    memory.writesLate = writesLate;
+                    memory.readsEarly = readsEarly;
+                    host::Settings settings{{"NUM_CORES", "4"}, {"has_qor_v8-1", "1"}};
+                    if (between != std::string_view("none"))
+                        settings.emplace_back(between, "1");
+                    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+                    program.loadInto(machine);
+                    memory.serve(machine, {slow});
+                    machine.setSliceLength(20);
+                    EXPECT_EQ(machine.run(10'000'000).exitCode, cores * rounds * 0x10001) << type << ", between: " << between << ", written late: " << writesLate << ", read early: " << readsEarly;
+                }
+}
+
+// A device adds to the other half of the word.
+TEST(WaitingMemory, KeepsWhatDevicesStoreDuringAnAtomicInstruction)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t rounds = 20, ofDevice = 1 << 16;
+    TranslatedProgram program;
+    program.mov(3, slow);
+    program.mov(4, 1);
+    for (std::uint64_t round = 0; round < rounds; ++round)
+        program.word(0xF8240065); // LDADD X4, X5, [X3]
+    program.load(5, 3);
+    program.exit(5);
+    for (const bool readsEarly : {false, true}) {
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        memory.readsEarly = readsEarly;
+        unsigned waits = 0;
+        memory.wait = [&] {
+            memory.advance(10'000);
+            std::uint64_t value = 0;
+            machine.read(slow, &value, sizeof value);
+            value += ofDevice;
+            machine.write(slow, &value, sizeof value);
+            ++waits;
+        };
+        const int result = machine.run(1'000'000).exitCode;
+        EXPECT_EQ(result % ofDevice, rounds) << readsEarly;
+        EXPECT_EQ(result / ofDevice, waits - readsEarly) << readsEarly; // the last read is over before its wait
+    }
 }
 
 // Between a load-exclusive and its store, a core reads slow memory. Meanwhile the other core, or a device, stores to the same place or elsewhere.

@@ -552,6 +552,18 @@ void Core::goesOn()
         memory->reviewReservation(haveOthersRun);
 }
 
+void Core::beginStore(const qx::AddressRange &bytes, bool isUpdate)
+{
+    if (hasTurn && !state->isInDebugAccess())
+        scheduler.beginStore(bytes, isUpdate);
+}
+
+void Core::endStore()
+{
+    if (hasTurn && !state->isInDebugAccess())
+        scheduler.endStore();
+}
+
 bool Core::isWithinInstruction() const
 {
     return !isBetweenInstructions() && !makesLateChanges;

@@ -92,6 +92,9 @@ public:
     void mayWait() override;
     void goesOn() override;
     bool accessesOverlap() const override { return scheduler.accessesOverlap(); }
+    bool hasLetOthersRun() const override { return accessesWait; }
+    void beginStore(const qx::AddressRange &bytes, bool isUpdate) override;
+    void endStore() override;
     bool isWithinInstruction() const override; // false between instructions, but also while postponed changes are made
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;

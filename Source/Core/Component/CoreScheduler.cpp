@@ -496,6 +496,7 @@ void CoreScheduler::prepareForOthers()
 template <class Call>
 void CoreScheduler::letOthersRun(const Call &call)
 {
+    endStore(); // of an atomic instruction whose store went straight to the host's memory
     core.makeLateChanges();
     state->memory->watchReservation();
     runsFromHere(); // a late change may have let another core run, which now waits within an instruction

@@ -69,6 +69,7 @@ private:
         std::uint32_t context;
         bool isRestricted; // an atomic access, of a core that can't make these in some memory
         bool isForProcess; // an unprivileged access, if these have page tables of their own
+        bool findsLoads; // goes directly where loads do; otherwise, where stores do
         bool notesRun = false; // notes what was accessed for the instruction that calls the stub: r11 points to its DirectRun
 
         // Whether the pages that normal accesses use directly serve this one, too. Exclusive accesses need a permission for each page.
