@@ -34,7 +34,7 @@ private:
     template <class Access> Tx_Result route(DownstreamRequest<Access> &request);
     template <class Access> Tx_Result finish(DownstreamRequest<Access> &request, Tx_Result result);
     template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
-    template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port);
+    template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port, const DownstreamRequest<Access> &request);
     void invalidate(const AddressRange &range) override;
     void routeChanged(bool master, bool interconnect, bool slave) override { deadlock.fire(master, interconnect, slave); }
     void busMapChanged(std::uint64_t start, std::uint64_t size);
@@ -47,9 +47,10 @@ private:
         bool isFanOutReported = false;
     };
     struct Interposed {
-        RemapTransactionIntermediary *intermediary;
-        std::uint64_t argument;
-        std::uint32_t port;
+        std::uint64_t page; // first, so that direct access to a page ends without a search among the channels of all others
+        RemapTransactionIntermediary *intermediary = nullptr;
+        std::uint64_t argument = 0;
+        std::uint32_t port = 0;
         auto operator<=>(const Interposed &) const = default;
     };
     template <class Access> using Handlers = std::map<Interposed, ChannelHandler<Access>>;
