@@ -257,6 +257,8 @@ void CoreMemory::enterState()
     // The reservation ends, because its address may now mean other memory. That wouldn't matter where the physical address is known, but
     // whether it is depends on how the simulator has run the core.
     exclusiveMonitor->clear();
+    if (isKernelUnsettled && exceptionLevel <= kernelLevel)
+        chooseAddressSpaces();
     selectView();
     coreMemoryChanged();
 }

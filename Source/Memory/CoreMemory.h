@@ -308,6 +308,9 @@ protected:
     // Selects the current address spaces: that of the kernel's exception level, and that of all other levels. A kernel that takes turns
     // between two translation tables has a view for each: usesSecondKernelView selects the second one.
     void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel, bool usesSecondKernelView);
+    // Works them out from the registers. If isKernelUnsettled is set, this is called again when the core enters the kernel's level.
+    virtual void chooseAddressSpaces() {}
+    bool isKernelUnsettled = false;
 
     // Tells trace tools of maintenance of instruction caches, and ignores other operations
     void reportCodeMaintenance(const CacheOperation &operation, std::uint64_t address) const;

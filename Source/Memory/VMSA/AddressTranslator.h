@@ -81,6 +81,8 @@ public:
     std::unique_ptr<GranuleProtection> granules; // null on cores without realms
     SharedKernel kernel;
     bool maySharePages(const TranslationRegisters &registers) const; // between processes, and skip walks of known tables: nobody can tell
+    // A number for the guest that the registers belong to: stage 2 says where its tables lie. 0 without stage 2.
+    std::uint32_t guestOf(const TranslationRegisters &registers) const { return &registers == &el1 && stage2.context.enabled ? stage2.context.getVmid() + 1 : 0; }
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }
@@ -132,6 +134,7 @@ private:
     TLBEntry *makeRegionEntry(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers);
     void applyExecutionRule(TLBEntry &entry) const;
+    void placesChanged(); // tables may lie elsewhere in the host, as those of guests do when stage 2 changes
     bool isProtected() const { return granules && granules->isEnabled(); }
     void protect(TLBEntry &entry, const TranslationRequest &request);
     bool mayAccessTable(const TableAddress &address, const WalkRequest &request, int level, FaultInfo &fault);

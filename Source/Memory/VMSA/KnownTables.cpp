@@ -22,6 +22,8 @@ LastTable KnownTables::find(const Start &start, std::uint64_t address)
 
 void KnownTables::add(const Start &start, std::uint64_t address, const LastTable &table, std::size_t count)
 {
+    if (isWayLost)
+        return;
     Way &way = wayTo(start, address);
     way = {start, address >> table.regionSizeLog2, table, count, {}};
     std::copy_n(steps.begin(), count, way.steps.begin());

@@ -36,6 +36,7 @@ public:
     // The registers that a way depends on, besides its descriptors
     struct Start {
         TranslationRegime regime;
+        std::uint32_t guest; // see AddressTranslator::guestOf
         std::uint64_t table, tcr, sctlr;
 
         bool operator==(const Start &) const = default;
@@ -43,13 +44,21 @@ public:
 
     // The descriptors that the current walk has read
     std::vector<WalkStep> steps;
-    void beginWalk() { steps.clear(); }
+    void beginWalk()
+    {
+        steps.clear();
+        isWayLost = false;
+    }
 
     // The last table, if the way there is unchanged: its descriptors then count as read. Otherwise an empty table.
     LastTable find(const Start &start, std::uint64_t address);
     // Notes the way to the last table after a walk: it consists of the first "count" steps.
     void add(const Start &start, std::uint64_t address, const LastTable &table, std::size_t count);
-    void clear() { ways = {}; } // tables may lie elsewhere in the host
+    void clear() // tables may lie elsewhere in the host, also those on the way of the current walk
+    {
+        ways = {};
+        isWayLost = true;
+    }
 
 private:
     static constexpr std::size_t longest = 4;
@@ -63,6 +72,7 @@ private:
     Way &wayTo(const Start &start, std::uint64_t address);
 
     std::array<Way, 64> ways;
+    bool isWayLost = false; // of the current walk
 };
 
 } // namespace vmsa

@@ -56,6 +56,7 @@ public:
     WalkCacheTraceSources(const CoreFeatures &features, WalkCacheTraceSources *ofAll);
     void publish(kq::ComponentTrace &registry);
 
+    bool isWatched() const { return hit.isActive() || miss.isActive() || fill.isActive() || evict.isActive() || spill.isActive(); }
     void lookedUp(const TLBLookupKey &key, bool isHit);
     void filled(const TLBLookupKey &key, const LastTable &table);
     void evicted(const TLBLookupKey &key, const LastTable &table);

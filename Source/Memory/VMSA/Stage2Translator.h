@@ -21,6 +21,7 @@ public:
 
     // Publishes them as components of their own, if the registry has such components.
     void publishTraceSources(kq::ComponentTrace &registry, const CoreFeatures &features);
+    bool isWatched() const { return (tlbTrace && tlbTrace->isWatched()) || (walkCacheTrace && walkCacheTrace->isWatched()); }
 
     VirtualisationContext context;
     const ProtectionMap *protection = nullptr; // in place of tables
