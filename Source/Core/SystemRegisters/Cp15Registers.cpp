@@ -116,10 +116,14 @@ RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool
     return {outcome, nonSecureBank, static_cast<std::uint8_t>(currentWorld(*core)), core->coreNumber};
 }
 
-template <class Value>
-static std::string nameOf(const SystemRegister<Value> *reg)
+static Cp15Encoding inOneTable(const Cp15Encoding &encoding) { return encoding; }
+static Cp15Encoding inOneTable(const Cp15Encoding64 &encoding) { return {Cp15Registers::pairs, encoding.opc1, encoding.crm, 0, encoding.coprocessor}; }
+
+template <class Value, class Encoding>
+std::string Cp15Registers::tracedName(const SystemRegister<Value> *reg, const Encoding &encoding) const
 {
-    return reg ? reg->getName() : "";
+    const char *const name = reg && findTracedName ? findTracedName(inOneTable(encoding)) : nullptr;
+    return name ? name : reg ? reg->getName() : "";
 }
 
 template <class Value, class Encoding>
@@ -136,7 +140,7 @@ AccessOutcome Cp15Registers::read(const Encoding &encoding, kq::EventSourceBase 
     if (*accessObserver && outcome == AccessOutcome::Allowed)
         (*accessObserver)({placeOf(encoding), currentBank(), false, value, value});
     if (source.isActive())
-        traces.fireRead(encoding, value, nameOf(reg), describe(outcome, currentBank()));
+        traces.fireRead(encoding, value, tracedName(reg, encoding), describe(outcome, currentBank()));
     return outcome;
 }
 
@@ -155,7 +159,7 @@ AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase
             (*accessObserver)({placeOf(encoding), bank, true, before, reg->peekValue(bank)});
     }
     if (source.isActive())
-        traces.fireWrite(encoding, value, reg ? reg->peekValue(bank) : 0, nameOf(reg), describe(outcome, currentBank()));
+        traces.fireWrite(encoding, value, reg ? reg->peekValue(bank) : 0, tracedName(reg, encoding), describe(outcome, currentBank()));
     return outcome;
 }
 

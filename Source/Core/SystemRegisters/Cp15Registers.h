@@ -107,6 +107,10 @@ public:
     // shared, because the debugger's side may outlive the registers
     const std::shared_ptr<AccessObserver> accessObserver = std::make_shared<AccessObserver>();
 
+    // For cores whose traces don't call registers by their names. Null if they do. Encodings of MRRC and MCRR have "pairs" in place of CRn.
+    std::function<const char *(const Cp15Encoding &)> findTracedName;
+    static constexpr unsigned pairs = 16;
+
     // Inputs of the core that forbid Secure software to change some registers.
     bool cp15sDisable = false;
     bool cp15sDisable2 = false;
@@ -149,6 +153,9 @@ private:
     AccessOutcome read(const Encoding &encoding, kq::EventSourceBase &source, Value &value);
     template <class Value, class Encoding>
     AccessOutcome write(const Encoding &encoding, kq::EventSourceBase &source, Value value);
+
+    template <class Value, class Encoding>
+    std::string tracedName(const SystemRegister<Value> *reg, const Encoding &encoding) const;
 
     SystemRegister<std::uint32_t> *registerFor(const Cp15Encoding &encoding) const;
     SystemRegister<std::uint64_t> *registerFor(const Cp15Encoding64 &encoding) const { return find(registers64, encoding); }

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
@@ -434,17 +435,22 @@ void ExecutionSteps::listenToRegisters()
             addRegister(nameOf("SYSREG_WRITE64", "REGNUM", event.number(0)), event.number(1), 64);
     });
     on("CP14_WRITE", {"VALUE", "REG_NAME"}, [this](const TraceEvent &event) { addRegister(event.text("REG_NAME"), event.number(0), 32); });
-    on("CP15_WRITE", {"VALUE", "NS", "CRn", "CRm", "REG_NAME"}, [this](const TraceEvent &event) {
+    // Steps use the registers' own names, which the traces of some cores don't.
+    const auto ownName = [](const auto *reg, const TraceEvent &event) { return reg ? reg->getName() : event.text("REG_NAME"); };
+    on("CP15_WRITE", {"VALUE", "NS", "CRn", "CRm", "opc1", "opc2", "REG_NAME"}, [this, ownName](const TraceEvent &event) {
         // These encodings are mostly maintenance of caches and TLBs, which changes no register. CRm 4 has PAR, the result of address
         // translations.
         const bool isInstruction = event.number(2) == 8 || (event.number(2) == 7 && event.number(3) != 4);
-        const std::string name = coprocessorName(event.text("REG_NAME"));
+        const auto part = [&event](int field) { return static_cast<unsigned>(event.number(field)); };
+        const std::string name = coprocessorName(ownName(core.sysCoproc->findRegister32({part(2), part(4), part(3), part(5)}), event));
         const bool isPartOfLonger = name == "PAR" || name == "PMCCNTR";
         if (!isInstruction)
             addRegister(nameInBank(name, event.number(1)), event.number(0), isPartOfLonger ? 64 : 32, 0, isPartOfLonger ? 0xFFFFFFFF : ~std::uint64_t{0});
     });
-    on("CP15_WRITE64", {"VALUE", "NS", "REG_NAME"},
-       [this](const TraceEvent &event) { addRegister(nameInBank(event.text("REG_NAME"), event.number(1)), event.number(0), 64); });
+    on("CP15_WRITE64", {"VALUE", "NS", "opc", "CRm", "REG_NAME"}, [this, ownName](const TraceEvent &event) {
+        const Cp15Encoding64 encoding{static_cast<unsigned>(event.number(2)), static_cast<unsigned>(event.number(3))};
+        addRegister(nameInBank(ownName(core.sysCoproc->findRegister64(encoding), event), event.number(1)), event.number(0), 64);
+    });
 }
 
 // AArch64 has vectors of its own; those of AArch32 are Q registers, of which S and D registers are parts. The M profile has D registers.

@@ -192,6 +192,17 @@ template <OverflowOutputs::Output output, bool isAdding>
 constexpr Row::Value overflowSet{.ownRead = &Registers::readOverflowSet<output>, .ownWrite = &Registers::changeOverflowSet<output, isAdding>};
 
 #include "Models/Pravo32/Pravo32Registers.inc"
+#include "Models/Pravo32/TracedNames.inc"
+
+const char *findTracedName(Products model, const Cp15Encoding &encoding)
+{
+    const auto fits = [](unsigned wanted, unsigned number) { return wanted == any || wanted == number; };
+    for (const auto &[models, place, name] : tracedNames)
+        if (models & model && place.coprocessor == encoding.coprocessor && fits(place.crn, encoding.crn) && fits(place.opc1, encoding.opc1)
+            && fits(place.crm, encoding.crm) && fits(place.opc2, encoding.opc2))
+            return name;
+    return nullptr;
+}
 
 // Each read by software gives the next word of the saved state. Debuggers read 0.
 class SavedStateRegister final : public SystemRegister<std::uint32_t> {
@@ -339,6 +350,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (traits.bit == Lambro)
         monitor->tickEvents = ticksOfLambro;
     state->addUnit<ResetWithCore>(*this);
+    coprocessor->findTracedName = [model = traits.bit](const Cp15Encoding &encoding) { return findTracedName(model, encoding); };
 
     if (!traits.hasVirtualization())
         removeVirtualization(units.registers);
