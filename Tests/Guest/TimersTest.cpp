@@ -164,6 +164,48 @@ TEST(Timers, TimePassesWhoeverListensToRegisters)
     }
 }
 
+// The same instruction reads the count, twice, until a call has the kernel or the hypervisor forbid that.
+TEST(Timers, ReadsOfCountsAreTrappedOnceTheyAreForbidden)
+{
+    constexpr unsigned trappedAccess = 0x18, supervisorCall = 0x15, hypervisorCall = 0x16;
+    constexpr struct {
+        const char *rule;
+        SysRegEncoding count, control;
+        std::uint64_t allowed, forbidden;
+    } cases[] = {
+        {"virtual, by a kernel", cntvct, cntkctl, 2, 1},
+        {"physical, by a kernel", cntpct, cntkctl, 1, 2},
+        {"virtual, by a hypervisor", cntvct, cnthctl, 3, 1 << 14 | 3},
+        {"physical, by a hypervisor", cntpct, cnthctl, 3, 2},
+    };
+    for (const auto &[rule, count, control, allowed, forbidden] : cases) {
+        const bool byKernel = control.key() == cntkctl.key();
+        LeveledProgram program;
+        if (byKernel) {
+            program.set(cntkctl, allowed);
+            program.goToEL0();
+        }
+        program.mov(9, 0);
+        const std::uint64_t loop = program.here();
+        program.mrs(7, count);
+        program.mrs(7, count);
+        byKernel ? program.svc(0) : program.hvc(0);
+        program.branch(loop);
+        program.at((byKernel ? vectorsEL1 : vectorsEL2) + fromLowerLevel);
+        program.addConstant(9, 9, 1);
+        program.mrs(5, byKernel ? esrEL1 : esrEL2);
+        program.extract(5, 5, 26, 6);
+        program.mov(6, byKernel ? supervisorCall : hypervisorCall);
+        program.subtract(6, 5, 6);
+        program.branchUnlessZero(6, program.here() + 16);
+        program.set(control, forbidden); // 2 instructions
+        program.eret();
+        program.add(5, 5, 9, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}, {"ecv_support_level", "2"}}), std::to_string(trappedAccess + 2 * 64)) << rule;
+    }
+}
+
 // With timing annotation the core has a time of its own, in which an instruction takes a cycle too.
 TEST(Timers, TheCountFollowsTheCoresOwnTime)
 {
