@@ -12,7 +12,7 @@
 namespace {
 
 constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdscr{2, 0, 0, 2, 2}, dbgwvr0{2, 0, 0, 0, 6}, dbgwcr0{2, 0, 0, 0, 7}, oslar{2, 0, 1, 0, 4},
-    pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmccntr{3, 3, 9, 13, 0};
+    pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmccntr{3, 3, 9, 13, 0}, cntvct{3, 3, 14, 0, 2};
 constexpr SysRegEncoding eventCount(unsigned n) { return {3, 3, 14, 8, n}; }
 constexpr SysRegEncoding eventType(unsigned n) { return {3, 3, 14, 12, n}; }
 constexpr std::uint64_t data = 0x9000;
@@ -248,6 +248,7 @@ BENCHMARK_CAPTURE(handOver, waitingForStore, 1'000'000, waitForEvent, nop, loadE
 BENCHMARK(shortRun);
 BENCHMARK_CAPTURE(readCounter, events, eventCount(2));
 BENCHMARK_CAPTURE(readCounter, cycles, pmccntr);
+BENCHMARK_CAPTURE(readCounter, time, cntvct);
 BENCHMARK(besideWatchpoint);
 BENCHMARK(writeBySemihosting);
 BENCHMARK_CAPTURE(traced, instructions, "INST", {});

@@ -855,10 +855,25 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
         cold.owe(debtBehind);
         return refuseAccess(accessSyndrome(key, rt, true)); // only memory that stands in for the register can refuse the access
     }
+    RuvelSystemRegister *const reg = ruvel().sysCoproc ? ruvel().sysCoproc->findRuvelRegister(key) : nullptr;
+    if (reg && reg->readCount) {
+        auto *const value = reinterpret_cast<std::uint64_t *>(state.transferBuffer);
+        CGLabel asUsual;
+        forget();
+        code.pay();
+        ruvel().sysCoproc->emitListenerCheck(code, true, asUsual);
+        code.mov(variable(&state.turn.remaining), tickBudget);
+        code.callHost(reg->readCount, ruvel().timer, value);
+        code.mov(r12, variable(value));
+        code.test(eax, eax);
+        code.jump(HostCondition::NotZero, read);
+        code.bind(asUsual);
+    }
     storePosition(code, currentPc);
     const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitRead(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, true), ignored);
+    code.bind(read);
     store(rt, r12);
     code.bind(ignored);
 }

@@ -439,8 +439,18 @@ void Compiler::checkMoveToCoprocessor(std::uint32_t instruction, std::uint32_t s
 void Compiler::moveFromCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2, std::uint32_t syndrome)
 {
     auto *const value = reinterpret_cast<std::uint64_t *>(state.transferBuffer);
-    CGLabel ignored;
+    CGLabel ignored, read;
+    if (state.sysCoproc->isCountCP15(instruction)) {
+        forget();
+        code.pay();
+        code.mov(variable(&state.turn.remaining), tickBudget);
+        state.emitStorePinnedRegisters(code, false); // a plug-in's access check may read these registers
+        code.callHost(hostRoutine<&Cp15Registers::readCountCP15>, static_cast<Cp15Registers *>(state.sysCoproc), instruction, value);
+        code.test(eax, eax);
+        code.jump(HostCondition::NotZero, read);
+    }
     accessCoprocessor(hostRoutine<&Cp15Registers::readCP15_64>, syndrome, ignored, instruction, value);
+    code.bind(read);
     code.mov(rcx, variable(value));
     store(rt, ecx);
     code.mov(rcx, variable(value));

@@ -836,6 +836,22 @@ TEST(Timers, FollowACounterOfThePlatform)
     }
 }
 
+TEST(Timers, ProgramsReadACounterOfThePlatformEvenIfItComesLate)
+{
+    GuestProgram program;
+    program.mrs(9, cntpct);
+    program.branch(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    const auto countAfter = [&](std::uint64_t instructions) {
+        machine.run(instructions);
+        return machine.getCore().getState().readRegisterByIndex(9);
+    };
+    EXPECT_NEAR(countAfter(10'000), 10'000, 2);
+    const PlatformCounter counter(machine, 0, 4);
+    EXPECT_LE(countAfter(10'000), 10'000 / 4);
+}
+
 // A timer that can't expire while the core waits doesn't count among the events that end the wait.
 TEST(Timers, SomeNeverExpire)
 {

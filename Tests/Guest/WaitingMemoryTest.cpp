@@ -255,6 +255,24 @@ TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
     }
 }
 
+TEST(WaitingMemory, TakesTimeThatProgramsCount)
+{
+    constexpr SysRegEncoding cntvct{3, 3, 14, 0, 2};
+    constexpr std::uint64_t count = 10'000, ticksPerCount = 1000;
+    TranslatedProgram program;
+    program.mov(3, slow);
+    program.mrs(7, cntvct);
+    program.load(4, 3);
+    program.mrs(8, cntvct);
+    program.subtract(5, 8, 7);
+    program.exit(5);
+    WaitingMemory memory(count * ticksPerCount);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    EXPECT_NEAR(machine.run(1000).exitCode, count, 20);
+}
+
 TEST(WaitingMemory, ReadsEachInstructionOnce)
 {
     ASSUMES(usual::run | usual::memory);

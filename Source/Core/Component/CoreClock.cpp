@@ -115,6 +115,7 @@ void CoreClock::calculate()
     // ever run.
     if (isAnnotated && instructionsPerTick > 1)
         instructionsPerTick = ticksPerInstruction = 1;
+    instructionsToTicks = kq::TickRatio(ticksPerInstruction);
     forgetFastest();
 }
 
@@ -157,7 +158,7 @@ std::uint64_t CoreClock::ticksForCost(std::int64_t cost) const
 {
     if (cost <= 0 || isAnnotated)
         return static_cast<std::uint64_t>(std::max<std::int64_t>(cost, 0));
-    return std::max<std::uint64_t>(static_cast<std::uint64_t>(static_cast<double>(cost) * ticksPerInstruction + 0.5), 1);
+    return std::max<std::uint64_t>(instructionsToTicks.convert(static_cast<std::uint64_t>(cost)), 1);
 }
 
 bool CoreClock::noteTicks(std::int64_t ofInstruction)

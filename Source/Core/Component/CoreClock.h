@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Framework/TickRatio.h"
+
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -106,6 +108,7 @@ private:
     std::int32_t cpiDiv = 1;
     double instructionsPerTick = 1;
     double ticksPerInstruction = 1;
+    kq::TickRatio instructionsToTicks; // without annotation
     std::int64_t leastTicks = 1; // of the fastest instruction that has been translated
 
     // With timing annotation, the number of cycles so far. Without it, that number minus the number of instructions: 0 unless time was

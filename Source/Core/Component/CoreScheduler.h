@@ -90,6 +90,8 @@ public:
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // The time by which the core is ahead of the host. Translated code must have stored what is left of its turn.
     std::uint64_t getTimeAhead() const;
+    // The host's time plus that, for translated code, which mustn't call the host while floating-point modes and flags are the guest's.
+    std::uint64_t timeInTurn() const;
     // The same for the core that runs now, or 0: the changes that it causes happen at its own time.
     static std::uint64_t timeAheadOfRunningCore(kq::SchedulerInterfaceForComponents &host);
     // The core of this simulation whose thread has control, perhaps in the middle of an instruction. Null where none runs.

@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Core/SystemRegisters/RegisterField.h"
+#include "Core/SystemRegisters/SystemRegister.h"
 
 #include <cstdint>
 #include <memory>
@@ -68,6 +69,7 @@ public:
     // The field with the Non-secure copy, for translated code to read while the rules allow it. Null if a read does more than that.
     const std::uint32_t *storage = nullptr;
     const SystemRegisterAccessList &rulesOf(std::uint32_t bank) const { return access[bank]; }
+    CountReader *readCount = nullptr; // see RuvelSystemRegister
 
     // Adds a rule after the others. The register doesn't own it.
     void addAccessRule(SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].add(&rule); }

@@ -208,6 +208,21 @@ AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &valu
     return read(Cp15Encoding64::fromInstruction(mrrc), traces.cp15Read64, value);
 }
 
+std::uint32_t Cp15Registers::readCountCP15(std::uint32_t mrrc, std::uint64_t &value)
+{
+    const Cp15Encoding64 encoding = Cp15Encoding64::fromInstruction(mrrc);
+    SystemRegister<std::uint64_t> *const reg = registerFor(encoding);
+    const AccessOutcome outcome = check(reg, true);
+    const bool isHeard = traces.cp15Read64.isActive() || *accessObserver;
+    return !isHeard && outcome == AccessOutcome::Allowed && !isTrapped(encoding.primary(), outcome) && reg->readCount(core->timer, value);
+}
+
+bool Cp15Registers::isCountCP15(std::uint32_t mrrc) const
+{
+    const SystemRegister<std::uint64_t> *const reg = registerFor(Cp15Encoding64::fromInstruction(mrrc));
+    return reg && reg->readCount;
+}
+
 AccessOutcome Cp15Registers::writeCP15_64(std::uint32_t mcrr, std::uint64_t value)
 {
     return write(Cp15Encoding64::fromInstruction(mcrr), traces.cp15Write64, value);

@@ -73,6 +73,9 @@ public:
     bool emitQuietReadCP15(CodeGen &, HostRegister to, std::uint32_t mrc, CGLabel &ask) const;
     AccessOutcome checkWriteCP15(std::uint32_t mcr); // the outcome that a write would have
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
+    // The quicker way to read counts (see RuvelSystemRegister). False if only the function above can answer.
+    std::uint32_t readCountCP15(std::uint32_t mrrc, std::uint64_t &value);
+    bool isCountCP15(std::uint32_t mrrc) const;
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
 
     // A number for each encoding, which stays the same when the register behind it is replaced. Encodings of AArch64 have their keys.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Platform/HostCall.h"
 
 #include <concepts>
 #include <cstdint>
@@ -11,6 +12,7 @@
 #include <vector>
 
 class CoreState;
+class TimerComponent;
 namespace cp {
 class SerializationInterface;
 }
@@ -39,6 +41,8 @@ struct MemoryEffect {
     const std::uint8_t *isHeard = nullptr; // while this isn't 0, trace tools want a report, which needs the call
 };
 
+using CountReader = std::uint32_t QUORIN_HOST_CALL(TimerComponent *, std::uint64_t &value); // see TimerComponent::readCNTPCT
+
 // An AArch64 system register or system instruction. The access list is asked before each access by an instruction;
 // read() and write() don't ask it again.
 class RuvelSystemRegister {
@@ -60,6 +64,9 @@ public:
     virtual const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned /*level*/) const { return nullptr; }
     virtual bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
     virtual bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
+
+    // For translated code, too: a quicker way to read a count of the timers, while the access is allowed and no tool listens. Null for others.
+    CountReader *readCount = nullptr;
 
     // For an instruction whose operand is an address
     virtual std::optional<MemoryEffect> getMemoryEffect() const { return {}; }

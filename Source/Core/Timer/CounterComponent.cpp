@@ -58,6 +58,7 @@ void CounterComponent::noteFrequency()
     countAtChange = countClock(ahead);
     timeOfChange = scheduler.currentTimeTicks() + ahead;
     frequencyBefore = std::exchange(frequency, source ? source->getFrequencyHz() : 0);
+    timeToTicksBefore = std::exchange(timeToTicks, kq::TickRatio(scheduler.secondsPerTick(), frequency));
 }
 
 // Timers have calculated from the old frequency when their signals change, and have to do so again. Events need nothing: their alarm counts
@@ -77,18 +78,17 @@ void CounterComponent::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
     noteFrequency();
 }
 
-std::uint64_t CounterComponent::countClock(std::uint64_t timeAhead) const
+std::uint64_t CounterComponent::countClockAt(std::uint64_t time) const
 {
-    const std::uint64_t time = scheduler.currentTimeTicks() + timeAhead;
     if (time < timeOfChange)
-        return countAtChange - std::min(countAtChange, kq::simulatorTicksToClockTicks(timeOfChange - time, frequencyBefore, scheduler));
-    return countAtChange + kq::simulatorTicksToClockTicks(time - timeOfChange, frequency, scheduler);
+        return countAtChange - std::min(countAtChange, timeToTicksBefore.convert(timeOfChange - time));
+    return countAtChange + timeToTicks.convert(time - timeOfChange);
 }
 
 std::uint64_t CounterComponent::ticksUntil(std::uint64_t count) const
 {
     const std::uint64_t time = scheduler.currentTimeTicks(), reached = time < timeOfChange ? countAtChange : countClock();
-    const std::uint64_t untilChange = time < timeOfChange ? kq::simulatorTicksToClockTicks(timeOfChange - time, frequency, scheduler) : 0;
+    const std::uint64_t untilChange = time < timeOfChange ? timeToTicks.convert(timeOfChange - time) : 0;
     return std::max<std::uint64_t>(untilChange + (count > reached ? count - reached : 0), 1);
 }
 
@@ -114,7 +114,7 @@ std::uint64_t CounterComponent::timeUntil(std::uint64_t count)
 
 std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
 {
-    return isExternal() ? port.getCounterValue() : leastCount = std::max(leastCount, countClock(timeAhead));
+    return isExternal() ? port.getCounterValue() : getCountAt(scheduler.currentTimeTicks() + timeAhead);
 }
 
 std::uint64_t CounterComponent::timeFor(std::uint64_t ticks) const
@@ -211,6 +211,7 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     cp::checkedField(*serializer, "count_at_change", countAtChange, hasRoom);
     serializer->field("time_of_change", &timeOfChange);
     laterField(*serializer, "frequency_before", frequencyBefore);
+    timeToTicksBefore = kq::TickRatio(scheduler.secondsPerTick(), frequencyBefore);
     if (serializer->has("pace")) {
         serializer->start_object("pace");
         serializer->field("time", &pace.time);

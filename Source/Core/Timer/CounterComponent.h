@@ -3,6 +3,7 @@
 #include "Core/Timer/CounterInterface.h"
 #include "Framework/ClockTimer.h"
 #include "Framework/Scheduler.h"
+#include "Framework/TickRatio.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -21,6 +22,8 @@ public:
 
     // The count for a core that is ahead of the host's time by so many of its ticks. It is never less than anybody has read before.
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
+    // The same at a time of the host, if the platform has no counter of its own
+    std::uint64_t getCountAt(std::uint64_t time) { return leastCount = std::max(leastCount, countClockAt(time)); }
     // The same without raising the least count that others read: for debuggers, and for counters whose users needn't agree on the time, such
     // as the one by which a cluster's performance monitor counts cycles.
     std::uint64_t getOwnCount(std::uint64_t timeAhead) const { return std::max(leastCount, countClock(timeAhead)); }
@@ -70,7 +73,8 @@ private:
     };
 
     bool isExternal() { return !port.getCounterValue.isUnconnected(); }
-    std::uint64_t countClock(std::uint64_t timeAhead = 0) const;
+    std::uint64_t countClock(std::uint64_t timeAhead = 0) const { return countClockAt(scheduler.currentTimeTicks() + timeAhead); }
+    std::uint64_t countClockAt(std::uint64_t time) const;
     // In ticks of the clock at its current frequency; at least one
     std::uint64_t ticksUntil(std::uint64_t count) const;
 
@@ -87,6 +91,7 @@ private:
     std::uint64_t countAtChange = 0;
     std::uint64_t timeOfChange = 0;
     double frequency = 0, frequencyBefore = 0;
+    kq::TickRatio timeToTicks, timeToTicksBefore; // at these frequencies
     // The speed of the platform's counter, which timeUntil() estimates from the counts that it has seen
     struct Pace {
         std::uint64_t time = 0, count = 0;

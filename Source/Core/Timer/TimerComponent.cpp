@@ -272,6 +272,23 @@ std::uint64_t TimerComponent::getCNTVCT()
     return getSystemCount() - visibleVirtualOffset();
 }
 
+// Programs that wait in loops for a count spend most of their time here.
+[[gnu::flatten]] std::uint32_t TimerComponent::readCNTPCT(std::uint64_t &value)
+{
+    if (!counter.isForeseeable())
+        return false;
+    value = counter.getCountAt(scheduler.timeInTurn()) - visiblePhysicalOffset();
+    return true;
+}
+
+[[gnu::flatten]] std::uint32_t TimerComponent::readCNTVCT(std::uint64_t &value)
+{
+    if (!counter.isForeseeable())
+        return false;
+    value = counter.getCountAt(scheduler.timeInTurn()) - visibleVirtualOffset();
+    return true;
+}
+
 void TimerComponent::limitWait(std::uint64_t virtualCount, bool forEvent)
 {
     const std::uint64_t count = getSystemCount(), reached = count - visibleVirtualOffset(), left = virtualCount - std::min(virtualCount, reached);

@@ -42,6 +42,10 @@ public:
     // The counts as the core's program sees them now.
     std::uint64_t getCNTPCT();
     std::uint64_t getCNTVCT();
+    // The same for translated code that has stored how much is left of the core's turn, but nothing else: even the floating-point modes and flags
+    // of the host are the guest's. False, without a value, where the platform's counter has to be called.
+    std::uint32_t readCNTPCT(std::uint64_t &value);
+    std::uint32_t readCNTVCT(std::uint64_t &value);
 
     // Ends a wait for an event or an interrupt when the virtual count reaches a value; at once if it has.
     void limitWait(std::uint64_t virtualCount, bool forEvent);

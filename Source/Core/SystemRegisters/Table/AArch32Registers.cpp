@@ -3,6 +3,7 @@
 #include "Core/SystemRegisters/Table/AArch32Fields.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Features/Kestrix.h"
+#include "HostCode/HostCallBuilder.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSA.h"
@@ -343,11 +344,19 @@ constexpr Row32 timerRegisters32[] = {
     {"CNTV_CTL", {14, 0, 3, 1}, {timerRule<&Access::cntv>}, hostedTimer<virtualTimerOf, &Timer::getControl, &Timer::setControl>},
 };
 
+template <auto get, auto read>
+std::shared_ptr<SystemRegister<std::uint64_t>> count(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    auto reg = view64<get, nullptr>(access, units);
+    reg->readCount = hostRoutine<read>;
+    return reg;
+}
+
 constexpr Row64 timerRegisters64[] = {
-    {"CNTPCT", {0, 14}, {el0Read, timerRule<&Access::cntpct>}, view64<&Timer::getCNTPCT, nullptr>},
-    {"CNTVCT", {1, 14}, {el0Read, timerRule<&Access::cntvct>}, view64<&Timer::getCNTVCT, nullptr>},
-    {"CNTPCTSS", {8, 14}, {el0Read, timerRule<&Access::cntpct>}, view64<&Timer::getCNTPCT, nullptr>},
-    {"CNTVCTSS", {9, 14}, {el0Read, timerRule<&Access::cntvct>}, view64<&Timer::getCNTVCT, nullptr>},
+    {"CNTPCT", {0, 14}, {el0Read, timerRule<&Access::cntpct>}, count<&Timer::getCNTPCT, &Timer::readCNTPCT>},
+    {"CNTVCT", {1, 14}, {el0Read, timerRule<&Access::cntvct>}, count<&Timer::getCNTVCT, &Timer::readCNTVCT>},
+    {"CNTPCTSS", {8, 14}, {el0Read, timerRule<&Access::cntpct>}, count<&Timer::getCNTPCT, &Timer::readCNTPCT>},
+    {"CNTVCTSS", {9, 14}, {el0Read, timerRule<&Access::cntvct>}, count<&Timer::getCNTVCT, &Timer::readCNTVCT>},
     {"CNTP_CVAL", {2, 14}, {timerRule<&Access::cntp>}, hostedTimer<physicalTimerOf, &Timer::getCompareValue, &Timer::setCompareValue, std::uint64_t>},
     {"CNTV_CVAL", {3, 14}, {timerRule<&Access::cntv>}, hostedTimer<virtualTimerOf, &Timer::getCompareValue, &Timer::setCompareValue, std::uint64_t>},
 };

@@ -1,4 +1,5 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
+#include "HostCode/HostCallBuilder.h"
 
 namespace registerTable {
 
@@ -7,6 +8,14 @@ namespace {
 using Timer = TimerComponent;
 using Access = TimerAccessControls;
 
+// The system counter as the core's program sees it
+template <auto get, auto read>
+std::shared_ptr<RuvelSystemRegister> count(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    auto reg = unit<get, nullptr>(std::move(access), units);
+    reg->readCount = hostRoutine<read>;
+    return reg;
+}
 
 bool hasSynchronizedCounts(const CoreFeatures &features) { return features.enhancedCounterVirtualizationLevel > 0; }
 bool hasPhysicalOffset(const CoreFeatures &features) { return features.hasEL2 && features.enhancedCounterVirtualizationLevel == 2; }
@@ -18,10 +27,10 @@ bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL
 
 constexpr Row rows[] = {
     {"CNTFRQ_EL0", "Counter-timer frequency", {3, 3, 14, 0, 0}, {timerRule<&Access::cntfrq>, timerRule<&Access::cntfrqFromUser>}, unit<&Timer::frequency, &Timer::frequency>},
-    {"CNTPCT_EL0", "Counter-timer physical count", {3, 3, 14, 0, 1}, {el0Read, timerRule<&Access::cntpct>}, unit<&Timer::getCNTPCT, nullptr>},
-    {"CNTVCT_EL0", "Counter-timer virtual count", {3, 3, 14, 0, 2}, {el0Read, timerRule<&Access::cntvct>}, unit<&Timer::getCNTVCT, nullptr>},
-    {"CNTPCTSS_EL0", "Counter-timer physical count SS", {3, 3, 14, 0, 5}, {el0Read, timerRule<&Access::cntpct>}, unit<&Timer::getCNTPCT, nullptr>, hasSynchronizedCounts},
-    {"CNTVCTSS_EL0", "Counter-timer virtual count SS", {3, 3, 14, 0, 6}, {el0Read, timerRule<&Access::cntvct>}, unit<&Timer::getCNTVCT, nullptr>, hasSynchronizedCounts},
+    {"CNTPCT_EL0", "Counter-timer physical count", {3, 3, 14, 0, 1}, {el0Read, timerRule<&Access::cntpct>}, count<&Timer::getCNTPCT, &Timer::readCNTPCT>},
+    {"CNTVCT_EL0", "Counter-timer virtual count", {3, 3, 14, 0, 2}, {el0Read, timerRule<&Access::cntvct>}, count<&Timer::getCNTVCT, &Timer::readCNTVCT>},
+    {"CNTPCTSS_EL0", "Counter-timer physical count SS", {3, 3, 14, 0, 5}, {el0Read, timerRule<&Access::cntpct>}, count<&Timer::getCNTPCT, &Timer::readCNTPCT>, hasSynchronizedCounts},
+    {"CNTVCTSS_EL0", "Counter-timer virtual count SS", {3, 3, 14, 0, 6}, {el0Read, timerRule<&Access::cntvct>}, count<&Timer::getCNTVCT, &Timer::readCNTVCT>, hasSynchronizedCounts},
     {"CNTVOFF_EL2", "Counter-timer virtual offset", {3, 4, 14, 0, 3}, {el2}, unit<&Timer::getCNTVOFF, &Timer::setCNTVOFF>, zeroWithoutEL2},
     {"CNTPOFF_EL2", "Counter-timer physical offset", {3, 4, 14, 0, 6}, {el2, toEL3WhenClear<&State::scr, 28>}, unit<&Timer::physicalOffset, &Timer::physicalOffset>, hasPhysicalOffset},
     {"CNTKCTL_EL1", "Counter-timer kernel control", {3, 0, 14, 1, 0}, {el1}, unit<&Timer::getCNTKCTL, &Timer::setCNTKCTL>},
