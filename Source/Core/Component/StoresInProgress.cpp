@@ -15,7 +15,7 @@ void StoresInProgress::begin(Core &core, kq::SchedulerInterfaceForComponents &ho
         return;
     end(core);
     stores.push_back({&core, bytes, isUpdate});
-    while (mustWait(core)) {
+    while (stores.size() > 1 && mustWait(core)) {
         const qx::MayWait forOthers(&core);
         if (!ended)
             ended.reset(host.createThreadSignal("store"));
@@ -34,7 +34,7 @@ bool StoresInProgress::mustWait(const Core &core) const
 
 void StoresInProgress::end(const Core &core)
 {
-    if (!std::erase_if(stores, [&](const Store &store) { return store.core == &core; }))
+    if (stores.empty() || !std::erase_if(stores, [&](const Store &store) { return store.core == &core; }))
         return;
     ++endCount;
     if (ended)
