@@ -1458,3 +1458,24 @@ TEST(AArch32Kernel, RefusesListsToDevicesIfAsked)
         EXPECT_EQ(kernel.outcome({{"has_ldm_stm_ordering_control", feature}}), outcome) << rule;
     }
 }
+
+// A hypervisor that takes the place of its guest's kernel leaves the guest no modes of a kernel.
+TEST(AArch32Kernel, ItsMonitorEntersNoModeThatAHypervisorReplaces)
+{
+    constexpr std::uint32_t replacesKernel = 1 << 27;
+    for (const auto &[controls, expected] : {std::pair{0u, "0"}, {replacesKernel, "1"}}) {
+        Kernel kernel;
+        kernel.set(Kernel::vbar, 0x1000);
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 1);
+        kernel.isb();
+        kernel.set(Kernel::hcr, controls);
+        kernel.cps(Kernel::Supervisor);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        kernel.at(0x1000 + Kernel::UndefinedVector);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome(), expected);
+    }
+}

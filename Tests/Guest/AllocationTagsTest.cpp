@@ -305,6 +305,20 @@ TEST(AllocationTags, WithoutPermissionTheyAreZeroAndStay)
     EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(0xF0));
 }
 
+TEST(AllocationTags, AreAlwaysForTheMonitorToUse)
+{
+    constexpr std::uint64_t onlySeven = 0xFFFF & ~(1 << 7);
+    GuestProgram program;
+    program.set({3, 6, 1, 0, 0}, 0x30C50830 | hasTags);
+    program.set(gcr, onlySeven);
+    program.isb();
+    program.mov(9, buffer);
+    program.word(0x9ADF1125); // irg x5, x9
+    program.extract(5, 5, 56, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, withTags()), "7");
+}
+
 TEST(AllocationTags, TheFirstOrTheLastDifferenceIsReported)
 {
     for (const auto &[which, expected] : {std::pair{"first", "8"}, {"last", "16"}}) {

@@ -231,3 +231,48 @@ TEST(HostKernel, DebuggersStopApplicationsInItsMemory)
         EXPECT_EQ(debugger.read("PC_MEMSPACE"), ofHypervisor);
     }
 }
+
+// Everything from below reaches the host itself, by the vector that tells the width of the application.
+TEST(HostKernel, HearsOfApplicationsInAArch32ByTheirVector)
+{
+    constexpr std::uint64_t user = 0x1D0, fromAArch32 = 0x600, trapsCoprocessorRegisters = 1 << 13;
+    HostProgram program;
+    program.set({3, 4, 1, 1, 3}, trapsCoprocessorRegisters); // HSTR_EL2, which is for guests
+    program.set(elrEL2, codeEL0);
+    program.set(spsrEL2, user);
+    program.eret();
+    program.exitWith(vectorsEL2 + fromAArch32, esrEL2, 26, 6);
+    program.at(codeEL0);
+    program.word(0xEE1D4F50); // mrc p15, 0, r4, c13, c0, 2
+    program.word(0xEF000000); // svc #0
+    EXPECT_EQ(program.outcome(), std::to_string(0x11));
+}
+
+TEST(HostKernel, HasNoKernelBelowIt)
+{
+    constexpr unsigned illegalState = 0x0E, call = 0x16;
+    for (const auto &[controls, expected] : {std::pair{e2h | tge, illegalState}, {e2h, call}}) {
+        HostProgram program(controls);
+        for (const std::uint64_t origin : {fromSameLevel, fromLowerLevel})
+            program.exitWith(vectorsEL2 + origin, esrEL2, 26, 6);
+        program.set(elrEL2, codeEL0);
+        program.set(spsrEL2, el1);
+        program.eret();
+        program.at(codeEL0);
+        program.hvc(0);
+        EXPECT_EQ(program.outcome(), std::to_string(expected));
+    }
+}
+
+// An exception keeps a host out of the memory of its applications (PSTATE.PAN). A hypervisor that hosts none is left alone.
+TEST(HostKernel, IsKeptFromApplicationsByEachException)
+{
+    constexpr SysRegEncoding pan{3, 0, 4, 2, 3};
+    for (const std::uint64_t controls : {e2h | tge, e2h}) {
+        HostProgram program(controls);
+        program.set(sctlrEL2, 0x30C50830 & ~(1u << 23));
+        program.exitWith(vectorsEL2 + fromSameLevel, pan, 22, 1);
+        program.hvc(0);
+        EXPECT_EQ(program.outcome(), controls & tge ? "1" : "0");
+    }
+}

@@ -249,3 +249,18 @@ TEST(Nested, RegistersOfSecureEL2AreUndefinedOutsideIt)
         EXPECT_EQ(program.outcome(), std::to_string(test.expected)) << test.name;
     }
 }
+
+// What a guest hypervisor learns of the level that an exception came from
+TEST(Nested, ExceptionsSeemToComeFromEL2)
+{
+    constexpr unsigned level = 2;
+    for (const auto &[controls, expected] : {std::pair{nv, "2"}, {nv | nv1, "1"}, {nv | nv1 | nv2, "2"}, {std::uint64_t{0}, "1"}}) {
+        NestedProgram program(controls);
+        program.exitWith(vectorsEL2 + fromLowerLevel, spsrEL1, level, 2);
+        program.at(vectorsEL1 + fromSameLevel);
+        program.hvc(0);
+        program.at(codeEL1);
+        program.svc(0);
+        EXPECT_EQ(program.outcome(), expected) << std::hex << controls;
+    }
+}

@@ -116,4 +116,45 @@ TEST(Partitions, CanBeCountedInASpaceOfAnotherWorld)
     host::Machine machine("QOR_Sarn-A_MP", withRealms);
     program.loadInto(machine);
     EXPECT_EQ(machine.run(1000).exitCode, 0);
+
+    constexpr std::uint64_t hypervisorChooses = 1ull << 57;
+    for (const bool hasHypervisor : {false, true}) {
+        LeveledProgram kernel({{scrEL3, lowerIsAArch64 | std::uint64_t{hasHypervisor}}, {mpam3, hypervisorChooses}, {mpam2, ofLowerLevels}});
+        kernel.mrs(4, mpam1);
+        kernel.extract(4, 4, 54, 1);
+        kernel.exit(4);
+        host::Machine other("QOR_Sarn-A_MP", withRealms);
+        kernel.loadInto(other);
+        EXPECT_EQ(other.run(1000).exitCode, hasHypervisor);
+    }
+}
+
+TEST(Partitions, AreMappedForGuestsAndIgnoredInSecureStateWhenAsked)
+{
+    constexpr std::uint64_t isAArch64 = 1ull << 31, ofHost = 1ull << 34 | 1 << 27, ignoresSecure = 1ull << 61;
+    const struct {
+        const char *whose;
+        std::uint64_t monitor, hypervisor, label;
+    } cases[] = {
+        {"a guest's application", nonSecure, isAArch64, label(9, 0, true)},
+        {"a host's", nonSecure, isAArch64 | ofHost, label(5, 0, true)},
+        {"a Secure one", 0, isAArch64, label(0, 0, false)},
+    };
+    for (const auto &[whose, monitor, hypervisor, expected] : cases) {
+        LeveledProgram program({{scrEL3, lowerIsAArch64 | monitor}, {hcrEL2, hypervisor}, {mpam3, enabled | ignoresSecure}, {mpam0, context(5, 0)},
+                                {mpamhcr, 1}, {validMappings, 1 << 5}, {mappings1, 9 << 16}}, el0);
+        read(program, ofApplication);
+        program.exit(31);
+        host::Settings more = settings;
+        more.insert(more.end(), {{"has_qor_v8-6", "1"}, {"mpam_frac", "1"}, {"mpamidr_has_sdeflt", "2"}});
+        host::Machine machine("QOR_Sarnv8-A_MP", more);
+        program.loadInto(machine);
+        std::uint64_t found = 0;
+        BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &read) {
+            if ((read.address & ~0xFFFull) == ofApplication)
+                found = read.channel->attributes.extendedId;
+        });
+        EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+        EXPECT_EQ(found, expected) << whose;
+    }
 }

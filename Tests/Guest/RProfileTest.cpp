@@ -994,7 +994,7 @@ TEST(RProfile8, LosesReservationsInSmallRegionsToStoresOfOthers)
 }
 
 // A hypervisor's guest that reads an address, and exits with 77 if it may. Its own unit has one region, with the program.
-static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRegion, std::uint64_t hypervisorControl, std::uint64_t level = el1)
+static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRegion, std::uint64_t hypervisorControl, std::uint64_t level = el1, std::uint64_t kernelControl = 0)
 {
     constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, base{3, 0, 6, 8, 0}, limit{3, 0, 6, 8, 1};
     constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, virtualization = 1ull << 31, guest = 0x3000;
@@ -1004,7 +1004,7 @@ static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRe
     program.set(mairEL1, 0xFF);
     program.set(base, readWrite);
     program.set(limit, lastInRegion | enabled);
-    program.set(sctlrEL1, 0x30D00801);
+    program.set(sctlrEL1, 0x30D00801 | kernelControl);
     program.set(hcrEL2, virtualization | hypervisorControl);
     program.set(elrEL2, guest);
     program.set(spsrEL2, level);
@@ -1017,17 +1017,19 @@ static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRe
     return program;
 }
 
-// HCR_EL2.DC and TGE switch the unit of EL1 off, whatever SCTLR_EL1 says.
+// HCR_EL2.DC and TGE switch the unit of EL1 off, whatever SCTLR_EL1 says. SCTLR_EL1.BR opens the rest of memory to the kernel alone.
 TEST(RProfile8, LeavesMemoryOpenWhereTheHypervisorWantsThat)
 {
-    constexpr std::uint64_t last = 0xFFC0, outside = 0x20000, defaultCacheable = 1 << 12, trapGeneral = 1 << 27;
+    constexpr std::uint64_t last = 0xFFC0, outside = 0x20000, defaultCacheable = 1 << 12, trapGeneral = 1 << 27, background = 1 << 17;
     constexpr const char *allowed = "77", *translationFault = "4";
     const struct {
         std::uint64_t hypervisorControl, level;
         const char *outcome;
-    } cases[] = {{0, el1, translationFault}, {0, el0, translationFault}, {defaultCacheable, el1, allowed}, {defaultCacheable, el0, allowed}, {trapGeneral, el0, allowed}};
-    for (const auto &[control, level, outcome] : cases) {
-        GuestProgram program = guestThatReads(outside, last, control, level);
+        std::uint64_t kernelControl = 0;
+    } cases[] = {{0, el1, translationFault}, {0, el0, translationFault}, {defaultCacheable, el1, allowed}, {defaultCacheable, el0, allowed}, {trapGeneral, el0, allowed},
+                 {0, el1, allowed, background}, {0, el0, translationFault, background}};
+    for (const auto &[control, level, outcome, kernelControl] : cases) {
+        GuestProgram program = guestThatReads(outside, last, control, level, kernelControl);
         program.exitWith(vectorsEL1 + (level == el0 ? fromLowerLevel : fromSameLevel), esrEL1, 0, 6);
         EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), outcome) << control << ' ' << level;
     }

@@ -316,34 +316,96 @@ TEST(Realms, TraceToolsLearnWhetherMemoryHasTheNonSecureBit)
 
 TEST(Realms, TheMonitorExecutesNothingOfOthers)
 {
-    constexpr SysRegEncoding ttbr0{3, 6, 2, 0, 0}, tcr{3, 6, 2, 0, 2}, mair{3, 6, 10, 2, 0}, sctlr{3, 6, 1, 0, 0};
     constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x701, nonSecure = 1 << 5, upperBit = 1 << 11;
     constexpr int runs = 7, permissionFault = 0x0D;
     const struct {
         const char *whose;
         std::uint64_t space;
         int outcome;
-    } cases[] = {{"its own", upperBit, runs}, {"Secure", 0, permissionFault}, {"Non-secure", nonSecure, permissionFault}, {"a realm's", upperBit | nonSecure, permissionFault}};
+        unsigned level = 3;
+    } cases[] = {{"its own", upperBit, runs}, {"Secure", 0, permissionFault}, {"Non-secure", nonSecure, permissionFault}, {"a realm's", upperBit | nonSecure, permissionFault},
+                 {"a realm's, for its hypervisor", 0, runs, 2}, {"Non-secure, for that", nonSecure, permissionFault, 2}};
     for (const auto &test : cases) {
+        const unsigned op1 = 2 * test.level;
+        const SysRegEncoding ttbr0{3, op1, 2, 0, 0}, tcr{3, op1, 2, 0, 2}, mair{3, op1, 10, 2, 0}, sctlr{3, op1, 1, 0, 0}, vbar{3, op1, 12, 0, 0}, esr{3, op1, 5, 2, 0};
         GuestProgram program;
-        program.data(table, block | upperBit);
+        program.data(table, block | (test.level == 3 ? upperBit : 0));
         program.data(table + 8, block | test.space);
-        program.set(vbarEl3, 0x1000);
+        program.set(vbar, 0x1000);
         program.set(mair, 0xFF);
         program.set(tcr, 1u << 31 | 1 << 23 | 2 << 16 | 25);
         program.set(ttbr0, table);
         program.isb();
         program.set(sctlr, 0x30C51835);
         program.isb();
+        program.set(scrEl3, 1ull << 62 | 1 << 10 | 1);
+        program.set(spsrEl3, 0x3C1 | test.level << 2);
+        program.set(elrEl3, 0x400);
+        program.eret();
+        program.at(0x400);
         program.mov(9, gigabyte + 0x800);
         program.load(5, 9);
         program.word(0xD61F0120); // br x9
         program.at(0x800);
         program.mov(5, runs);
         program.exit(5);
-        program.exitWith(0x1200, esrEl3, 0, 6);
+        program.exitWith(0x1200, esr, 0, 6);
         host::Machine machine("QOR_Sarn-A_MP", withRealms);
         program.loadInto(machine);
         EXPECT_EQ(machine.run(100'000).exitCode, test.outcome) << test.whose;
+    }
+}
+
+// A hypervisor takes faults of its guests if firmware leaves them to lower levels. Those of firmware itself are plain data aborts.
+TEST(Realms, HypervisorsAndFirmwareHearOfMemoryOfOthers)
+{
+    constexpr SysRegEncoding hcr{3, 4, 1, 1, 0}, vbarEl2{3, 4, 12, 0, 0}, esrEl2{3, 4, 5, 2, 0};
+    constexpr std::uint64_t nonSecure = 1, ofGuests = 1ull << 48;
+    constexpr int fromBelow = 0x24, own = 0x25;
+    for (const bool isFirmware : {false, true}) {
+        ProtectedPage program(Realm, nonSecure, isFirmware);
+        program.exitWith(0x1200, esrEl3, 26, 6);
+        program.exitWith(0x3400, esrEl2, 26, 6);
+        program.at(0x1400);
+        program.set(vbarEl2, 0x3000);
+        program.set(hcr, ofGuests);
+        program.mov(3, page);
+        if (isFirmware)
+            program.load(4, 3);
+        program.eret();
+        program.at(0x800);
+        program.smc(0);
+        program.load(4, 3);
+        EXPECT_EQ(program.run(), isFirmware ? own : fromBelow);
+    }
+}
+
+TEST(Realms, ExecuteNothingOutside)
+{
+    constexpr SysRegEncoding hcr{3, 4, 1, 1, 0}, vbarEl2{3, 4, 12, 0, 0}, esrEl2{3, 4, 5, 2, 0}, vttbr{3, 4, 2, 1, 0}, vtcr{3, 4, 2, 1, 2};
+    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x7FD, realm = 1ull << 62 | 1, outside = 1ull << 55;
+    constexpr int runs = 7, permissionFault = 0x0D;
+    for (const auto &[place, outcome] : {std::pair{std::uint64_t{0}, runs}, {outside, permissionFault}}) {
+        GuestProgram program;
+        program.data(table, block);
+        program.data(table + 8, block | place);
+        program.set(vbarEl2, 0x3000);
+        program.set(vttbr, table);
+        program.set(vtcr, 1u << 31 | 2 << 16 | 1 << 6 | 25);
+        program.set(hcr, 1ull << 31 | 1);
+        program.set(scrEl3, realm | 1 << 10);
+        program.set(spsrEl3, 0x3C5);
+        program.set(elrEl3, 0x400);
+        program.eret();
+        program.at(0x400);
+        program.mov(9, gigabyte + 0x800);
+        program.word(0xD61F0120); // br x9
+        program.at(0x800);
+        program.mov(5, runs);
+        program.exit(5);
+        program.exitWith(0x3400, esrEl2, 0, 6);
+        host::Machine machine("QOR_Sarn-A_MP", withRealms);
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(100'000).exitCode, outcome);
     }
 }

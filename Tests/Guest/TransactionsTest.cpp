@@ -233,6 +233,23 @@ TEST(Transactions, NeedPermission)
     EXPECT_EQ(outcome(program), std::to_string(0x1B));
 }
 
+TEST(Transactions, OfApplicationsNeedPermissionOfTheirHost)
+{
+    constexpr std::uint64_t isHost = 1ull << 34 | 1 << 27, forUser = 1ull << 52; // the latter in the register of EL1, which isn't asked
+    constexpr std::uint32_t start = 0xD5233065; // tstart x5
+    LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor | isHost}, {sctlrEL1, 0x30D00800 | forUser}}, el0);
+    program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+    program.word(start);
+    EXPECT_EQ(outcome(program), std::to_string(0x1B));
+
+    GuestProgram monitor; // needs only its own
+    monitor.set(sctlrEL3, 0x30C50830 | enabled);
+    monitor.isb();
+    monitor.word(start);
+    monitor.exit(5);
+    EXPECT_EQ(outcome(monitor), "0");
+}
+
 TEST(Transactions, GiveTagsBackToo)
 {
     constexpr SysRegEncoding dcGva{1, 3, 7, 4, 3};

@@ -630,6 +630,23 @@ TEST(GuestMemory, IsOpenToWhomTheKernelWants)
     }
 }
 
+TEST(GuestMemory, SecureSoftwareCanBeKeptFromCodeOfOthers)
+{
+    constexpr std::uint64_t isOfOthers = 1 << 5, confined = 1 << 9;
+    constexpr const char *runs = "1", *aborted = "33";
+    for (const auto &[state, outcome] : {std::pair{confined, aborted}, {std::uint64_t{0}, runs}, {confined | nonSecure, runs}}) {
+        TranslatedProgram program({{scrEL3, lowerIsAArch64 | state}});
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory | isOfOthers);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, TranslatedProgram::gigabyte + codeEL0);
+        program.word(0xD61F0120); // br x9
+        program.at(codeEL0);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), outcome) << std::hex << state;
+    }
+}
+
 // A kernel can have applications maintain only caches of memory that they may write. That concerns operations that throw data away.
 TEST(GuestMemory, MaintenanceCanNeedPermissionToWrite)
 {
