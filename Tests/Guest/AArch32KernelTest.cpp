@@ -1479,3 +1479,17 @@ TEST(AArch32Kernel, ItsMonitorEntersNoModeThatAHypervisorReplaces)
         EXPECT_EQ(kernel.outcome(), expected);
     }
 }
+
+TEST(AArch32Kernel, ItsMonitorCanTakeWaitsOfOtherSecureModes)
+{
+    constexpr std::uint32_t takesWaits = 1 << 12, wfi = 0xE320F003;
+    Kernel kernel;
+    kernel.set(Kernel::mvbar, 0x1000);
+    kernel.set(Kernel::scr, takesWaits);
+    kernel.isb();
+    kernel.word(wfi);
+    kernel.at(0x1000 + Kernel::UndefinedVector);
+    kernel.mov(4, 1);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "1");
+}

@@ -492,8 +492,8 @@ TEST(GuestCaches, HypervisorsHaveGuestsInvalidateTheCodeOfAllCores)
 {
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     constexpr std::uint64_t lowerIsAArch64 = 1ull << 31, forcesBroadcasts = 1 << 9, function = 0x20000, result = 0x30000;
-    const auto outcomeWith = [&](std::uint64_t controls) {
-        TranslatedProgram program({{hcrEL2, lowerIsAArch64 | controls}});
+    const auto outcomeWith = [&](std::uint64_t controls, std::uint64_t state = nonSecure) {
+        TranslatedProgram program({{hcrEL2, lowerIsAArch64 | controls}, {scrEL3, ::lowerIsAArch64 | state}});
         program.mrs(0, mpidr);
         program.extract(0, 0, 0, 16);
         const std::uint64_t first = program.here() + 0x100;
@@ -538,6 +538,7 @@ TEST(GuestCaches, HypervisorsHaveGuestsInvalidateTheCodeOfAllCores)
     };
     EXPECT_EQ(outcomeWith(0), 1);
     EXPECT_EQ(outcomeWith(forcesBroadcasts), 2);
+    EXPECT_EQ(outcomeWith(forcesBroadcasts, 0), 1) << "Secure software, which has no hypervisor";
 }
 
 // Whichever thread is reset, the other one goes on with the caches that they share.

@@ -779,6 +779,12 @@ TEST(Exceptions, ErrorsThatEL3TakesAreHiddenFromOthers)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-2", "1"}}), expected);
     }
+    GuestProgram monitor;
+    monitor.set(scrEL3, takesErrors);
+    monitor.set(disr, 0x11);
+    monitor.mrs(5, disr);
+    monitor.exit(5);
+    EXPECT_EQ(outcomeOf(monitor, {{"has_qor_v8-2", "1"}}), "17");
 }
 
 TEST(Exceptions, IllegalStateCanEndItBlocks)
@@ -923,5 +929,19 @@ TEST(Exceptions, FirmwareReturnsToASecureHypervisorOnlyIfItIsEnabled)
         program.mov(5, 1);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}}), expected);
+    }
+}
+
+TEST(Exceptions, ApplicationsOfAHypervisorHaveNoVirtualInterrupts)
+{
+    constexpr std::uint64_t virtualIrq = 1 << 7 | 1 << 4, replacesKernel = 1 << 27, isUnmasked = 0;
+    for (const auto &[control, outcome] : {std::pair{std::uint64_t{0}, "1"}, {replacesKernel, "2"}}) {
+        LeveledProgram program({{hcrEL2, 1ull << 31 | virtualIrq | control}}, isUnmasked);
+        program.mov(5, 2);
+        program.exit(5);
+        program.at(vectorsEL1 + fromLowerLevel + 0x80);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), outcome);
     }
 }

@@ -599,6 +599,29 @@ TEST(PerformanceMonitor, CountsClosedHypervisorsForWhoMayWatchSecureSoftware)
     }
 }
 
+// SDER32_EL3 opens applications to counters only if their kernel is in AArch32.
+TEST(PerformanceMonitor, LeavesSecureApplicationsInAArch64Out)
+{
+    constexpr SysRegEncoding sder{3, 6, 1, 1, 1}, pmuserenr{3, 3, 9, 14, 0};
+    LeveledProgram program({{scrEL3, lowerIsAArch64}, {sder, 2}, {eventType(0), 0x06}, {pmuserenr, 15}, {pmcntenset, 1}, {pmcr, 1}}, el0);
+    workload(program);
+    program.mrs(5, eventCount(0));
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "0");
+}
+
+TEST(PerformanceMonitor, CountsClosedHypervisorsInTheirOwnCounters)
+{
+    constexpr std::uint64_t closed = 1 << 17, ownFromOneOn = 1 | 1 << 7, loadsOfHypervisor = 0x06 | 1 << 27, el2 = 0x3C9;
+    LeveledProgram program({{mdcrEL2, closed | ownFromOneOn}, {eventType(0), loadsOfHypervisor}, {eventType(1), loadsOfHypervisor}, {pmcntenset, 3}, {pmcr, 1}}, el2);
+    workload(program);
+    program.mrs(5, eventCount(1));
+    program.mrs(6, eventCount(0));
+    program.add(5, 5, 6, 5);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-1", "1"}}), "20");
+}
+
 TEST(PerformanceMonitor, CanLeaveOutTheSecureHypervisorAlone)
 {
     constexpr std::uint64_t loads = 0x06, ofHypervisors = 1 << 27, notOfSecureOnes = 1 << 24, countsSecure = 1 << 17, secureHypervisor = 1 << 18, el2 = 0x3C9;
@@ -1049,6 +1072,18 @@ TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)
     program.exit(5);
     const host::Settings settings{{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"amu_num_auxiliary_counters", "2"}, {"amu_aux_type_fixed", "{\"1\": 1}"}};
     EXPECT_EQ(outcomeOf(program, settings), "130");
+}
+
+TEST(ActivityMonitor, CanHideCountersOfChoiceFromAllButTheMonitor)
+{
+    constexpr SysRegEncoding control{3, 3, 13, 2, 0}, count{3, 3, 13, 12, 0};
+    constexpr std::uint64_t hidesAuxiliary = 1 << 17, el3 = 0x3CD;
+    for (const auto &[level, expected] : {std::pair{el1, "0"}, {el3, "5"}}) {
+        LeveledProgram program({{control, hidesAuxiliary}, {count, 5}}, level);
+        program.mrs(5, count);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}, {"has_amu", "1"}, {"amu_version", "2"}, {"amu_num_auxiliary_counters", "2"}}), expected);
+    }
 }
 
 TEST(ActivityMonitor, HidesFromGuestsWhatHypervisorAndMonitorWant)

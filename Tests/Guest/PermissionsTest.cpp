@@ -92,7 +92,7 @@ const struct {
          {{{"SCR_EL3", secure}}, {el0, el1, 0, el3}},
          {{{"SCR_EL3", secureHypervisor}}, {el0, el1, el2, el3}},
          {{{"HCR_EL2", canHost}, {"CPTR_EL2", ofHost}}, {el0, el1, el2, el3}},
-         {{{"HCR_EL2", hosts}, {"CPTR_EL2", ofHost}, {"CNTHCTL_EL2", bits({8, 9})}, {"SCTLR_EL2", bits({9, 10, 14, 15, 26, 54, 55, 56})}}, {el0, 0, el2, el3}},
+         {{{"HCR_EL2", hosts}, {"CPTR_EL2", ofHost}, {"CNTHCTL_EL2", bits({8, 9})}, {"SCTLR_EL2", bits({9, 10, 14, 15, 26, 33, 54, 55, 56})}}, {el0, 0, el2, el3}},
          {{{"HCR_EL2", guestHypervisor}}, {0, el1, 0, 0}},
          {{{"HCR_EL2", guestHypervisorInMemory}}, {0, el1, 0, 0}},
      }},

@@ -898,3 +898,46 @@ TEST(Timers, InterruptLoopsWithTheFlagsOfTheirLastComparison)
         EXPECT_EQ(outcomeOf(program), "8") << ticks;
     }
 }
+
+TEST(Timers, CountsAreShiftedForGuestsAlone)
+{
+    constexpr SysRegEncoding physicalOffset{3, 4, 14, 0, 6};
+    constexpr std::uint64_t host = 1ull << 34 | 1 << 27, shiftsPhysical = 1 << 12, isAllowed = 1 << 28, mayRead = 3 | 3 << 10;
+    const struct {
+        const char *who;
+        SysRegEncoding count;
+        std::uint64_t monitor, hypervisor, level;
+        const char *isShifted;
+    } cases[] = {
+        {"a guest", cntpct, isAllowed, 0, el1, "1"},
+        {"... whose hypervisor may not do that", cntpct, 0, 0, el1, "0"},
+        {"a host's application", cntpct, isAllowed, host, el0, "0"},
+        {"a guest's virtual count", cntvct, 0, 0, el1, "1"},
+        {"that of a host's application", cntvct, 0, host, el0, "0"},
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | test.monitor}, {hcrEL2, 1ull << 31 | test.hypervisor}, {cnthctl, mayRead | shiftsPhysical},
+                                {physicalOffset, 1ull << 40}, {cntvoff, 1ull << 40}}, test.level);
+        program.mrs(5, test.count);
+        program.extract(5, 5, 63, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}, {"ecv_support_level", "2"}}), test.isShifted) << test.who;
+    }
+}
+
+TEST(Timers, OnlyThoseOfRealmsCanBeHeldBack)
+{
+    constexpr SysRegEncoding isr{3, 0, 12, 1, 0}, cntpCval{3, 3, 14, 2, 2};
+    constexpr std::uint64_t holdsBack = 1 << 19, realm = 1ull << 62;
+    const host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}, {"GICDISABLE", "1"}};
+    for (const auto &[world, isPending] : {std::pair{std::uint64_t{0}, "1"}, {realm, "0"}}) {
+        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | world}, {cnthctl, 3 | holdsBack}});
+        program.set(cntpCval, 0);
+        program.set(cntpCtl, 1);
+        program.isb();
+        program.mrs(5, isr);
+        program.extract(5, 5, 7, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, withRealms, "QOR_Sarn-A_MP"), isPending);
+    }
+}

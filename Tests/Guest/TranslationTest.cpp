@@ -1099,3 +1099,34 @@ TEST(GuestMemory, TraceToolsLearnWhatResetsMakeOfTranslationRegisters)
         EXPECT_FALSE(names.contains("TTBR0_64_S")) << "that is for AArch32";
     }
 }
+
+// Controls for guests mean nothing to Secure software that has no hypervisor.
+TEST(GuestMemory, OfSecureKernelsIsTheirOwn)
+{
+    constexpr std::uint64_t replacesTranslation = 1 << 12;
+    TranslatedProgram program({{scrEL3, lowerIsAArch64}, {hcrEL2, 1ull << 31 | replacesTranslation}});
+    program.data(TranslatedProgram::level2, TranslatedProgram::memory);
+    program.data(0x6000, 7);
+    program.mov(9, TranslatedProgram::gigabyte + 0x6000);
+    program.load(5, 9);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "7");
+}
+
+// A hypervisor can have its guest's kernel maintain only caches of memory that it may write (HCRX_EL2.CMOW).
+TEST(GuestMemory, MaintenanceByGuestsCanNeedPermissionToWrite)
+{
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0}, hcrx{3, 4, 1, 2, 2}, dcCivac{1, 3, 7, 14, 1};
+    constexpr std::uint64_t table = 0x10000, memory = 0x7FD, writable = 1 << 7, needsPermission = 1 << 9, allowsSecondRegister = 1ull << 38;
+    for (const auto &[control, outcome] : {std::pair{std::uint64_t{0}, "1"}, {needsPermission, "36"}}) { // done, or a data abort
+        LeveledProgram program({{vtcr, 1u << 31 | 2 << 16 | 1 << 6 | 25}, {vttbr, table}, {hcrEL2, 1ull << 31 | 1}, {hcrx, control},
+                                {scrEL3, nonSecure | lowerIsAArch64 | allowsSecondRegister}});
+        program.data(table, memory);
+        program.data(table + 8, memory & ~writable);
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.set(dcCivac, TranslatedProgram::gigabyte);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), outcome);
+    }
+}
