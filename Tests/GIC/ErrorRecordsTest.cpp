@@ -73,6 +73,7 @@ TEST_F(ErrorRecordsTest, CanBeHiddenFromNonSecureSoftware)
 {
     beginWith({{"ITS-count", "0"}});
     EXPECT_EQ(read(distributor + accessControl), 6u);
+    EXPECT_EQ(read(distributor + accessControl, true), 0u);
     EXPECT_EQ(read(records + features, true), 1u);
     write(distributor + accessControl, 4, true);
     EXPECT_EQ(read(distributor + accessControl), 6u) << "only Secure software says so";

@@ -40,13 +40,18 @@ TEST_F(GICv3IRITest, NonSecureSoftwareDoesntTouchSecureInterrupts)
     EXPECT_EQ(read(distributor + priorities + own, true), 0xA0u);
     EXPECT_EQ(cores[0].offered, own);
 
-    constexpr std::uint64_t messageSetter = 0x40, permissions = 0xE00, secondCoreAlone = 1;
+    constexpr std::uint64_t messageSetter = 0x40, messageClearer = 0x48, permissions = 0xE00, secondCoreAlone = 1;
     write(distributor + routers + 8 * secure, secondCoreAlone);
     EXPECT_EQ(read(distributor + routers + 8 * secure, true), 0u);
     for (const bool isPermitted : {false, true}) {
         write(distributor + permissions + secure / 16 * 4, isPermitted << secure % 16 * 2);
         write(distributor + messageSetter, secure, true);
         EXPECT_EQ(read(distributor + pending + 4), isPermitted << secure % 32);
+    }
+    for (const std::uint32_t maySet : {true, false}) {
+        write(distributor + permissions + secure / 16 * 4, (maySet ? 1 : 2) << secure % 16 * 2);
+        write(distributor + messageClearer, secure, true);
+        EXPECT_EQ(read(distributor + pending + 4), maySet << secure % 32);
     }
 }
 
@@ -168,6 +173,8 @@ TEST_F(ChoosyCoresTest, HaveNoSecureGroup1WithOneSecurityState)
     write(distributor + control, 1 << 6);
     write(firstCore, declinesAll);
     EXPECT_EQ(read(firstCore), declinesAll & ~declinesSecureGroup1);
+    write(distributor + 0x50, 40); // GICD_SETSPI_SR
+    EXPECT_EQ(read(distributor + pending + 4), 0u);
 }
 
 struct RoutedByPlatformTest : GICv3IRITest {
@@ -973,6 +980,8 @@ TEST_F(LegacySoftwareTest, SendsToAllOthersWhatNonSecureSoftwareMightSend)
     write(distributor + rights, 1 << 2 * id, false, 2, 1);
     write(distributor + send, toSecond | group1 | id, false, 2, 0);
     EXPECT_EQ(cores[1].offered, none) << "a core that is named gets only what is in the group";
+    write(distributor + send, toOthers | id, true, 2, 0);
+    EXPECT_EQ(cores[1].offered, none) << "Non-secure software sends by system registers";
     write(distributor + send, toOthers | group1 | id, false, 2, 0);
     EXPECT_EQ(cores[1].offered, id);
 }

@@ -116,6 +116,11 @@ TEST_F(LoneUnitTest, ConsolidatorsTurnLinesIntoMessages)
         master.read({}, 0x100, {&others, 2});
         EXPECT_EQ(others, isNonSecure ? 0 : all) << "Secure software says which lines are Non-secure";
     }
+    std::uint32_t first = 1, all = ~0u, edges = 0;
+    master.write(attributes(false), 0x100, {&first, 2});
+    master.write(attributes(true), 0x80, {&all, 2});
+    master.read({}, 0x80, {&edges, 2});
+    EXPECT_EQ(edges, first) << "the others aren't for Non-secure software to change";
 }
 
 TEST_F(LoneUnitTest, TranslationServicesWriteToRedistributors)

@@ -126,6 +126,7 @@ TEST_F(GICTest, NonSecureSoftwareHasItsOwnInterrupts)
     prepare(41, 0xC0);
     distributor(group + 4, 1 << 9); // 41
     EXPECT_EQ(distributorAt(priorities + 40, 0, true), 0x80u << 8) << "nothing of 40, and the lower half looks like all of them";
+    EXPECT_EQ(distributorAt(targets + 40, 0, true), 1u << 8);
     distributor(pend + 4, 3 << 8, 0, true);
     EXPECT_EQ(distributorAt(pend + 4), 1u << 9) << "the other one can't be changed";
     EXPECT_EQ(take(), 1022u) << "it is for Non-secure software";
@@ -180,6 +181,33 @@ TEST_F(GICTest, NonSecureSoftwareEndsItsOwnInterruptsOnly)
         EXPECT_EQ(take(0, id == 41), id);
     }
     interface(end, 40, 0, true);
+    EXPECT_EQ(distributorAt(active + 4), 3u << 8);
+}
+
+TEST_F(GICTest, NonSecureSoftwareHasNoSecureControls)
+{
+    constexpr unsigned binaryPointOfGroup1 = 0x1C, acknowledgeGroup1 = 0x20, endOfGroup1 = 0x24;
+    constexpr std::uint32_t commonBinaryPoint = 1 << 4, othersSplitTheEnd = 1 << 10;
+    interface(mask, 0x40);
+    interface(mask, 0xF8, 0, true);
+    EXPECT_EQ(interfaceAt(mask), 0x40u) << "the upper half is Secure";
+    interface(mask, 0xF8);
+    interface(control, 3 | commonBinaryPoint | othersSplitTheEnd);
+    interface(binaryPoint, 7, 0, true);
+    EXPECT_NE(interfaceAt(binaryPointOfGroup1), 7u);
+
+    prepare(40, 0x20);
+    prepare(41, 0x80);
+    distributor(group + 4, 1 << 9); // 41
+    distributor(pend + 4, 1 << 9);
+    EXPECT_EQ(interfaceAt(acknowledgeGroup1, 0, true), 0u);
+    EXPECT_EQ(take(0, true), 41u);
+    interface(endOfGroup1, 41, 0, true);
+    EXPECT_EQ(interfaceAt(running), 0x80u);
+    distributor(pend + 4, 1 << 8);
+    EXPECT_EQ(take(), 40u);
+    EXPECT_EQ(interfaceAt(running, 0, true), 0u);
+    interface(deactivate, 40, 0, true);
     EXPECT_EQ(distributorAt(active + 4), 3u << 8);
 }
 
@@ -389,6 +417,19 @@ TEST(GICStyles, Version1EndsInTheOrderOfAcknowledging)
     EXPECT_EQ(controller.interfaceAt(running), 0x80u);
     ASSERT_FALSE(controller.log.texts.empty());
     EXPECT_NE(controller.log.texts.back().find("the ID written (40)is not the ID of the currently running interrupt (41)"), std::string::npos);
+}
+
+TEST(GICStyles, Version1LetsEachStateEndItsOwn)
+{
+    Controller controller(*GICStyle::make("pravo-dabro", 1, 64, 0));
+    controller.prepare(40, 0x80);
+    controller.distributor(group + 4, 1 << 8);
+    controller.distributor(pend + 4, 1 << 8);
+    EXPECT_EQ(controller.take(0, true), 40u);
+    for (const bool isNonSecure : {false, true}) {
+        controller.interface(end, 40, 0, isNonSecure);
+        EXPECT_EQ(controller.distributorAt(active + 4), isNonSecure ? 0 : 1u << 8);
+    }
 }
 
 static void move(Controller &from, Controller &to)
