@@ -57,20 +57,22 @@ TEST(MProfileConfiguration, LocksRegisters)
 {
     constexpr struct {
         const char *input, *parameter;
-        std::uint32_t address, value;
+        std::uint32_t address, value, byte = 0;
     } cases[] = {
         {"locksau", "LOCK_SAU", 0xDDC, 0x20},
         {"locksmpu", "LOCK_S_MPU", 0xD9C, 0x20},
         {"locknsmpu", "LOCK_NS_MPU", 0x20D9C, 0x20},
         {"locksvtaircr", nullptr, 0xD08, 0x80},
         {"locknsvtor", nullptr, 0x20D08, 0x80},
+        {"locksvtaircr", nullptr, 0xD0C, 0x05FA4000, 1}, // AIRCR.PRIS
     };
-    for (const auto &[input, parameter, address, value] : cases) {
+    for (const auto &[input, parameter, address, value, byte] : cases) {
         MProfileProgram program;
         program.write(space + address, value);
-        program.read(0, space + address);
+        program.mov(6, space + address + byte);
+        program.code({0x7830}); // ldrb r0, [r6]
         program.exit(0);
-        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), std::to_string(value)) << input;
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), std::to_string(value >> 8 * byte & 0xFF)) << input;
         if (parameter) {
             EXPECT_EQ(program.run("QOR_Pravo-Pelko", {{parameter, "1"}}), "0") << parameter;
         }

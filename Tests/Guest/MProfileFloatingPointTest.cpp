@@ -87,6 +87,31 @@ TEST(MProfileFloatingPoint, IsDeniedWithoutAccess)
     }
 }
 
+// A handler takes the unit away from the application that it has interrupted. Its registers are neither saved later nor restored.
+TEST(MProfileFloatingPoint, IsDeniedToInterruptedApplications)
+{
+    constexpr std::uint32_t automatically = 1u << 31, lazily = 1 << 30, forAll = 0xF << 20, forPrivileged = 5 << 20;
+    for (const std::uint32_t laziness : {0u, lazily}) {
+        FloatingPointProgram program;
+        program.expectFault(usageFault, 2);
+        program.write(contextControl, automatically | laziness);
+        program.handler(svCall, handlerCode, [&] {
+            program.write(coprocessorAccess, forPrivileged);
+            program.setS0(9);
+            if (laziness)
+                program.write(coprocessorAccess, forAll);
+            program.returnToCaller();
+        });
+        program.mov(0, 1);
+        program.msr(control, 0);
+        program.setS0(5);
+        program.svc();
+        program.mov(0, 0);
+        program.exit(0);
+        EXPECT_EQ(program.run(version8), "8") << laziness;
+    }
+}
+
 // A store to a control register takes effect without a barrier, between two floating-point instructions.
 TEST(MProfileFloatingPoint, ObeysStoresAtOnce)
 {

@@ -173,6 +173,12 @@ TEST(MProfileHalting, TraceToolsKnowWhatDebuggersMaySee)
     observation.drive(false);
     observation.drive(true);
     EXPECT_EQ(events, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{8, 1}, {9, 0}, {9, 0}, {9, 0}}));
+    constexpr std::uint32_t permitsObservation = 8;
+    halting.drive(false);
+    for (const std::uint32_t permits : {0u, permitsObservation}) {
+        debugged.write(0xEE04, replacesObservation | permits);
+        EXPECT_EQ(debugged.core().debug->mayLook(), permits != 0);
+    }
 }
 
 // Secure firmware closes its code to debuggers, whatever the input signals say.
@@ -315,6 +321,12 @@ TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
     debugged.writeRegister(status, inHandler);
     EXPECT_EQ(debugged.readRegister(msp), inHandler) << "the core isn't privileged, and the register not read";
     EXPECT_EQ(debugged.readRegister(masksAndControl), usesFloatingPoint);
+    constexpr std::uint32_t s0 = 0x40, one = 0x3F800000;
+    for (const std::uint32_t forPrivileged : {0, 5}) {
+        debugged.write(0xED88, (forPrivileged ? forPrivileged : 0xF) << 20);
+        debugged.write(registerData, 0);
+        EXPECT_EQ(debugged.readRegister(s0), forPrivileged ? 0 : one);
+    }
     debugged.writeRegister(masksAndControl, 0);
     EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexControl), 1u);
     EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexPrimask), 1u);
@@ -324,6 +336,18 @@ TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
     debugged.control(0);
     debugged.control(halt);
     EXPECT_EQ(debugged.readRegister(msp), MProfileProgram::stackTop);
+}
+
+// Software lets a debugger without other permissions reach the core's own units, but no memory.
+TEST(MProfileHalting, OpensUnitsWithoutMemory)
+{
+    constexpr std::uint32_t opensUnits = 1 << 9;
+    DebuggedMachine debugged(MProfileProgram{}, "QOR_Pravo-Plovo");
+    kq::Signal debugEnable;
+    debugged.connect(debugEnable, "dbgen").drive(false);
+    debugged.write(0xEE04, opensUnits); // DAUTHCTRL
+    EXPECT_TRUE(debugged.core().debug->admit(space, {msecurity::Secure, true}));
+    EXPECT_FALSE(debugged.core().debug->admit(variable, {msecurity::Secure, true}));
 }
 
 // A tool can change other bits of DEMCR without asking for the DebugMonitor, or forgetting that it has been asked for.

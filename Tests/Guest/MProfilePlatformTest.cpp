@@ -338,7 +338,12 @@ TEST(MProfilePlatform, TellsWhatIsWrongWithAnInstruction)
 TEST(MProfilePlatform, OpensUnprivilegedCodeToTheMonitor)
 {
     constexpr unsigned control = 20, debugMonitor = 12;
-    for (const std::uint32_t enable : {0u, 1u << 21}) {
+    constexpr std::uint32_t isEnabled = 1 << 21, closesSecure = 1, monitorsSecure = 1 << 8;
+    constexpr struct {
+        std::uint32_t authentication, enable;
+        const char *result;
+    } cases[] = {{0, 0, "1"}, {0, isEnabled, "2"}, {closesSecure, isEnabled, "1"}, {closesSecure | monitorsSecure, isEnabled, "2"}};
+    for (const auto &[authentication, enable, result] : cases) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {
             program.mov(0, 1);
@@ -348,11 +353,12 @@ TEST(MProfilePlatform, OpensUnprivilegedCodeToTheMonitor)
             program.mov(0, 2);
             program.exit(0);
         });
+        program.write(space + 0xE04, authentication); // DAUTHCTRL
         program.write(space + 0xDFC, enable);
         program.mov(0, 1);
         program.msr(control, 0);
         program.code({0xF3BF, 0x8F6F, 0xBE00}); // isb; bkpt
-        EXPECT_EQ(program.run("QOR_Lobrin"), enable ? "2" : "1");
+        EXPECT_EQ(program.run("QOR_Lobrin"), result) << authentication << ' ' << enable;
     }
 }
 

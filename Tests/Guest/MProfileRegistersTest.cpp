@@ -234,13 +234,15 @@ TEST(MProfileRegisters, OnlyDebuggersChooseWhichOnesTheySee)
 TEST(MProfileRegisters, NonSecureSoftwareCantEnableADebugMonitorOfTheSecureState)
 {
     constexpr std::uint32_t monitorControl = space + 0xDFC, enable = 1, request = 1 << 3, isSecure = 1 << 4; // from bit 16 on
-    for (const auto &[view, result] : {std::pair{0u, enable | request | isSecure}, {0x20000u, request | isSecure}}) {
+    constexpr std::uint32_t others = 0x20000;
+    constexpr std::uint32_t cases[][3] = {{0, 0, enable | request | isSecure}, {others, 0, request | isSecure}, {0, others, request | isSecure}};
+    for (const auto &[view, readView, result] : cases) {
         MProfileProgram program;
         program.write(monitorControl + view, (enable | request) << 16);
-        program.read(0, monitorControl);
+        program.read(0, monitorControl + readView);
         program.code({0x0C00}); // lsrs r0, #16
         program.exit(0);
-        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), std::to_string(result)) << view;
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), std::to_string(result)) << view << ' ' << readView;
     }
 }
 

@@ -275,7 +275,7 @@ TEST(MProfileSecurity, HidesRegistersFromInterrupts)
 
 TEST(MProfileSecurity, TellsTheCauseOfFaults)
 {
-    enum Status : std::uint32_t { InvalidEntry = 1, InvalidSignature = 2, InvalidReturn = 4, Violation = 0x48, InvalidTransition = 0x10 };
+    enum Status : std::uint32_t { InvalidEntry = 1, InvalidSignature = 2, InvalidReturn = 4, Violation = 0x48, InvalidTransition = 0x10, LazyStateError = 0x80 };
     using Write = void (*)(SecureProgram &);
     const struct {
         const char *name;
@@ -293,6 +293,10 @@ TEST(MProfileSecurity, TellsTheCauseOfFaults)
          [](SecureProgram &p) { p.returnFromOtherHandler(0xFFFFFFF9); }},
         {"return to where no exception came from", InvalidSignature, nullptr,
          [](SecureProgram &p) { p.returnFromOtherHandler(0xFFFFFFF8); }},
+        {"return without the word on who has saved registers", InvalidReturn, nullptr,
+         [](SecureProgram &p) { p.returnFromOtherHandler(0xFFFFFF98); }},
+        {"return to floating-point registers that are still Secure", LazyStateError,
+         [](SecureProgram &p) { p.write(space + 0xF34, 1); }, [](SecureProgram &p) { p.returnFromOtherHandler(0xFFFFFFA8); }},
     };
     for (const auto &test : cases) {
         SecureProgram program;
@@ -567,6 +571,7 @@ TEST(MProfileSecurity, TestsTargets)
         {Privileged, SecureProgram::otherData, 0, 0x3E}, // the Non-secure state may, too; an attributed region
         {Privileged, 0x9000, 0x80, 0x4C},                // what the other protection unit alone says
         {Privileged, SecureProgram::gateway, 0, 0x4E},
+        {Privileged, 0x9000, 0x40, 0x40},                // the protection unit denies it to applications
         {Unprivileged, 0x9000, 0, 0x40},                 // nothing of the protection unit
         {NonSecure, SecureProgram::otherData, 0, 0x0C},  // nothing of security
     };
@@ -580,6 +585,8 @@ TEST(MProfileSecurity, TestsTargets)
             ask();
             program.returnToCaller();
         });
+        if (test.asker == Privileged)
+            program.write(space + 0xD94, 5); // MPU_CTRL: all memory is open to privileged software
         program.mov(0, test.asker == Unprivileged);
         program.msr(control, 0);
         if (test.asker == NonSecure)
@@ -591,21 +598,23 @@ TEST(MProfileSecurity, TestsTargets)
     }
 }
 
-TEST(MProfileSecurity, OthersCantSwitchCoupledMemories)
+TEST(MProfileSecurity, OthersCantControlTheMemorySystem)
 {
-    constexpr std::uint32_t dataMemoryControl = 0xE001E014;
-    SecureProgram program;
-    program.handler(3, 0x600, [&] {
-        program.mov(0, 3);
+    constexpr std::uint32_t memorySystem = 0xE001E000, dataMemory = 0xE001E014, cacheLocation = 0xE001E210, lowPowerState = 0xE001E300;
+    for (const std::uint32_t address : {memorySystem, dataMemory, cacheLocation, lowPowerState}) {
+        SecureProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 3);
+            program.exit(0);
+        });
+        program.routine(SecureProgram::otherCode, [&] {
+            program.write(address, 0);
+            program.returnToCaller();
+        });
+        program.callOther(SecureProgram::otherCode);
         program.exit(0);
-    });
-    program.routine(SecureProgram::otherCode, [&] {
-        program.write(dataMemoryControl, 0);
-        program.returnToCaller();
-    });
-    program.callOther(SecureProgram::otherCode);
-    program.exit(0);
-    EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "3");
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "3") << std::hex << address;
+    }
 }
 
 // The second run of the program ends at once.
@@ -1013,6 +1022,146 @@ TEST(MProfileSecurity, SecureCodeKnowsTheStackOfItsCaller)
         program.exit(0);
         EXPECT_EQ(program.run(models[0]), std::to_string(expected)) << special;
     }
+}
+
+// Secure firmware prepares something, an application or Non-secure software uses it, and a Secure handler looks at what is left.
+TEST(MProfileSecurity, SoftwareSeesAndChangesOnlyWhatIsItsOwn)
+{
+    constexpr unsigned basePriority = 17, control = 20, ofOthers = 0x80;
+    constexpr std::uint32_t floatingPointControl = space + 0xF34, sleepControl = space + 0xD10, configuration = space + 0xD14, isForSecure = 1 << 27 | 1 << 29;
+    enum User { Application, NonSecure };
+    using Write = void (*)(SecureProgram &);
+    constexpr Write failOnTheBus = [](SecureProgram &p) {
+        constexpr unsigned faultmask = 19;
+        p.write(configuration, 1 << 8 | 1 << 9); // BFHFNMIGN: loads may fail at a negative priority
+        p.mov(0, 1);
+        p.msr(faultmask, 0);
+        p.read(0, 0x30001000);
+        p.mov(0, 0);
+        p.msr(faultmask, 0);
+    };
+    constexpr Write prioritize = [](SecureProgram &p) {
+        p.mov(0, 0xE0);
+        p.msr(basePriority, 0);
+    };
+    constexpr Write openVectors = [](SecureProgram &p) {
+        p.write(floatingPointControl, 0);
+        p.write(space + 0xD88, 0xF << 20); // CPACR
+    };
+    constexpr Write nothing = [](SecureProgram &) {};
+    const struct {
+        const char *rule;
+        User user;
+        Write prepare, use, look;
+        unsigned found;
+    } cases[] = {
+        {"applications see no mask", Application, prioritize, [](SecureProgram &p) { p.mrs(0, basePriority); }, nothing, 0},
+        {"and change none", Application, nothing, prioritize, [](SecureProgram &p) { p.mrs(0, basePriority); }, 0},
+        {"nor predicates of vectors", Application,
+         [](SecureProgram &p) {
+             openVectors(p);
+             p.mov(0, 7);
+             p.code({0xEEEC, 0x0A10}); // vmsr vpr, r0
+         },
+         [](SecureProgram &p) {
+             p.mov(4, 0x9000);
+             p.code({0xEDC4, 0x8F80, 0x6820}); // vstr vpr, [r4]; ldr r0, [r4]
+         }, nothing, 0},
+        {"which they don't change either", Application, openVectors,
+         [](SecureProgram &p) {
+             p.write(0x9000, 7);
+             p.code({0xEDD6, 0x8F80}); // vldr vpr, [r6]
+         },
+         [](SecureProgram &p) { p.code({0xEEFC, 0x0A10}); }, 0}, // vmrs r0, vpr
+        {"and save only registers that they may use", Application,
+         [](SecureProgram &p) {
+             openVectors(p);
+             p.write(floatingPointControl, 1u << 31);
+             p.code({0xEE00, 0x0A10}); // vmov s0, r0
+             p.write(space + 0xD88, 5 << 20);
+             p.mov(4, 0xA000);
+         },
+         [](SecureProgram &p) { p.code({0xEC24, 0x0A00}); }, // vlstm r4
+         [](SecureProgram &p) {
+             p.read(0, space + faultStatus);
+             p.code({0x0C00}); // lsrs r0, #16
+         }, 8},
+        {"only Secure software names Non-secure registers", NonSecure, nothing,
+         [](SecureProgram &p) {
+             p.mrs(0, foreignMsp);
+             p.code({0x0B00}); // lsrs r0, #12
+         }, nothing, 0},
+        {"and writes them so", NonSecure, nothing,
+         [](SecureProgram &p) {
+             p.mov(0, 0xE0);
+             p.msr(ofOthers | basePriority, 0);
+         },
+         [](SecureProgram &p) { p.mrs(0, ofOthers | basePriority); }, 0},
+        {"how floating-point registers are saved and cleared", NonSecure, [](SecureProgram &p) { p.write(floatingPointControl, isForSecure | isForSecure << 1); },
+         [](SecureProgram &p) { p.write(floatingPointControl, 0); },
+         [](SecureProgram &p) {
+             p.read(0, floatingPointControl);
+             p.code({0x0EC0}); // lsrs r0, #27
+         }, 15},
+        {"how deep the core sleeps", NonSecure, [](SecureProgram &p) { p.write(sleepControl, 12); }, [](SecureProgram &p) { p.write(sleepControl, 0); },
+         [](SecureProgram &p) { p.read(0, sleepControl); }, 12},
+        {"the causes of BusFaults", NonSecure, failOnTheBus,
+         [](SecureProgram &p) {
+             p.read(0, space + faultStatus);
+             p.code({0x0A00}); // lsrs r0, #8
+         }, nothing, 0},
+        {"which it can't clear", NonSecure, failOnTheBus, [](SecureProgram &p) { p.write(space + faultStatus, ~0u); },
+         [](SecureProgram &p) {
+             p.read(0, space + faultStatus);
+             p.code({0x0A00}); // lsrs r0, #8
+         }, 0x82},
+        {"a handler can't declare itself ended", Application, nothing, [](SecureProgram &p) { p.code({0xDE00}); }, // udf
+         [](SecureProgram &p) {
+             p.write(space + handlerControl, 0);
+             p.read(0, space + handlerControl);
+         }, 4},
+    };
+    for (const auto &[rule, user, prepare, use, look, found] : cases) {
+        SecureProgram program;
+        for (const unsigned exception : {3u, svCall})
+            program.handler(exception, 0x600, [&] {
+                look(program);
+                program.exit(0);
+            });
+        prepare(program);
+        program.routine(SecureProgram::otherCode, [&] {
+            use(program);
+            program.returnToCaller();
+        });
+        if (user == NonSecure) {
+            program.callOther(SecureProgram::otherCode);
+        } else {
+            program.mrs(0, control);
+            program.code({0xF040, 0x0001}); // orr r0, r0, #1
+            program.msr(control, 0);
+            program.code({0xF3BF, 0x8F6F}); // isb
+            use(program);
+        }
+        program.svc();
+        EXPECT_EQ(program.run("QOR_Lobrin"), std::to_string(found)) << rule;
+    }
+}
+
+TEST(MProfileSecurity, ApplicationsSignWithTheirOwnKey)
+{
+    constexpr unsigned control = 20, privilegedKey = 32, applicationsKey = 36;
+    const auto signWith = [](unsigned key, std::uint32_t value) {
+        MProfileProgram program;
+        program.mov(0, value);
+        program.msr(key, 0);
+        program.mov(0, 1 << 7 | 1);
+        program.msr(control, 0);
+        program.code({0xF3BF, 0x8F6F, 0xFB61, 0xF002}); // isb; pacg r0, r1, r2
+        program.exit(0);
+        return program.run("QOR_Lobrin", {{"ID_ISAR5.PACBTI", "1"}});
+    };
+    EXPECT_EQ(signWith(privilegedKey, 5), signWith(privilegedKey, 0));
+    EXPECT_NE(signWith(applicationsKey, 5), signWith(applicationsKey, 0));
 }
 
 // The program goes from Secure code to the other state, from there to a handler and through a gateway, and back.
