@@ -48,6 +48,13 @@ TEST_F(GICv3IRITest, NonSecureSoftwareDoesntTouchSecureInterrupts)
         write(distributor + messageSetter, secure, true);
         EXPECT_EQ(read(distributor + pending + 4), isPermitted << secure % 32);
     }
+    constexpr std::uint64_t ownPermissions = firstCore + privateFrame + permissions;
+    write(firstCore + privateFrame + groups, 1);
+    write(ownPermissions, 1);
+    write(ownPermissions, 2, true);
+    EXPECT_EQ(read(ownPermissions), 1u);
+    EXPECT_EQ(read(ownPermissions, true), 0u);
+    EXPECT_EQ(read(distributor + control, true), 0x12u) << "routing, and its own group";
     for (const std::uint32_t maySet : {true, false}) {
         write(distributor + permissions + secure / 16 * 4, (maySet ? 1 : 2) << secure % 16 * 2);
         write(distributor + messageClearer, secure, true);
@@ -166,9 +173,12 @@ TEST_F(ChoosyCoresTest, DontKeepWhatChangesItsGroup)
 
 TEST_F(ChoosyCoresTest, HaveNoSecureGroup1WithOneSecurityState)
 {
-    constexpr std::uint32_t declinesAll = 7 << 24, declinesSecureGroup1 = 1 << 26;
+    constexpr std::uint32_t declinesAll = 7 << 24, declinesSecureGroup1 = 1 << 26, ofNonSecure = 1 << 25;
+    write(firstCore, declinesAll, true);
+    EXPECT_EQ(read(firstCore), ofNonSecure);
     write(firstCore, declinesAll);
     EXPECT_EQ(read(firstCore), declinesAll);
+    EXPECT_EQ(read(firstCore, true), ofNonSecure);
     write(distributor + control, 0);
     write(distributor + control, 1 << 6);
     write(firstCore, declinesAll);

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -186,7 +187,7 @@ TEST_F(GICTest, NonSecureSoftwareEndsItsOwnInterruptsOnly)
 
 TEST_F(GICTest, NonSecureSoftwareHasNoSecureControls)
 {
-    constexpr unsigned binaryPointOfGroup1 = 0x1C, acknowledgeGroup1 = 0x20, endOfGroup1 = 0x24;
+    constexpr unsigned binaryPointOfGroup1 = 0x1C, acknowledgeGroup1 = 0x20, endOfGroup1 = 0x24, highestOfGroup1 = 0x28, prioritiesOfGroup1 = 0xE0;
     constexpr std::uint32_t commonBinaryPoint = 1 << 4, othersSplitTheEnd = 1 << 10;
     interface(mask, 0x40);
     interface(mask, 0xF8, 0, true);
@@ -195,11 +196,23 @@ TEST_F(GICTest, NonSecureSoftwareHasNoSecureControls)
     interface(control, 3 | commonBinaryPoint | othersSplitTheEnd);
     interface(binaryPoint, 7, 0, true);
     EXPECT_NE(interfaceAt(binaryPointOfGroup1), 7u);
+    using enum GIC::Frame;
+    for (const auto &[frame, offset, value] : {std::tuple(Interface, binaryPointOfGroup1, 5u), {Interface, prioritiesOfGroup1, 1u << 8}, {Distributor, group + 4, 1u << 9}}) {
+        gic.write(frame, offset, 4, value, {});
+        gic.write(frame, offset, 4, ~0u, {0, true});
+        EXPECT_EQ(read(frame, offset, 0, false), value) << offset;
+        EXPECT_EQ(read(frame, offset, 0, true), 0u) << offset;
+    }
+    interface(prioritiesOfGroup1, 0);
 
     prepare(40, 0x20);
-    prepare(41, 0x80);
-    distributor(group + 4, 1 << 9); // 41
+    prepare(41, 0x80); // in group 1
+    distributor(configuration + 8, ~0u, 0, true);
+    EXPECT_EQ(distributorAt(configuration + 8) & 0xAAAAAAAA, 2u << 18);
+    distributor(priorities + 40, 0, 0, true);
+    EXPECT_EQ(distributorAt(priorities + 40), 0x8020u);
     distributor(pend + 4, 1 << 9);
+    EXPECT_EQ(interfaceAt(highestOfGroup1, 0, true), 0u);
     EXPECT_EQ(interfaceAt(acknowledgeGroup1, 0, true), 0u);
     EXPECT_EQ(take(0, true), 41u);
     interface(endOfGroup1, 41, 0, true);
