@@ -1056,8 +1056,8 @@ TEST(MProfileSecurity, SoftwareSeesAndChangesOnlyWhatIsItsOwn)
         unsigned found;
     } cases[] = {
         {"applications see no mask", Application, prioritize, [](SecureProgram &p) { p.mrs(0, basePriority); }, nothing, 0},
-        {"and change none", Application, nothing, prioritize, [](SecureProgram &p) { p.mrs(0, basePriority); }, 0},
-        {"nor predicates of vectors", Application,
+        {"applications change no mask", Application, nothing, prioritize, [](SecureProgram &p) { p.mrs(0, basePriority); }, 0},
+        {"applications see no predicates of vectors", Application,
          [](SecureProgram &p) {
              openVectors(p);
              p.mov(0, 7);
@@ -1067,13 +1067,13 @@ TEST(MProfileSecurity, SoftwareSeesAndChangesOnlyWhatIsItsOwn)
              p.mov(4, 0x9000);
              p.code({0xEDC4, 0x8F80, 0x6820}); // vstr vpr, [r4]; ldr r0, [r4]
          }, nothing, 0},
-        {"which they don't change either", Application, openVectors,
+        {"applications change no predicates", Application, openVectors,
          [](SecureProgram &p) {
              p.write(0x9000, 7);
              p.code({0xEDD6, 0x8F80}); // vldr vpr, [r6]
          },
          [](SecureProgram &p) { p.code({0xEEFC, 0x0A10}); }, 0}, // vmrs r0, vpr
-        {"and save only registers that they may use", Application,
+        {"applications only save registers that they may use", Application,
          [](SecureProgram &p) {
              openVectors(p);
              p.write(floatingPointControl, 1u << 31);
@@ -1091,31 +1091,38 @@ TEST(MProfileSecurity, SoftwareSeesAndChangesOnlyWhatIsItsOwn)
              p.mrs(0, foreignMsp);
              p.code({0x0B00}); // lsrs r0, #12
          }, nothing, 0},
-        {"and writes them so", NonSecure, nothing,
+        {"only Secure software writes them by these names", NonSecure, nothing,
          [](SecureProgram &p) {
              p.mov(0, 0xE0);
              p.msr(ofOthers | basePriority, 0);
          },
          [](SecureProgram &p) { p.mrs(0, ofOthers | basePriority); }, 0},
-        {"how floating-point registers are saved and cleared", NonSecure, [](SecureProgram &p) { p.write(floatingPointControl, isForSecure | isForSecure << 1); },
+        {"Secure software can choose for both how floating-point registers are saved", NonSecure, [](SecureProgram &p) { p.write(floatingPointControl, isForSecure | isForSecure << 1); },
          [](SecureProgram &p) { p.write(floatingPointControl, 0); },
          [](SecureProgram &p) {
              p.read(0, floatingPointControl);
              p.code({0x0EC0}); // lsrs r0, #27
          }, 15},
-        {"how deep the core sleeps", NonSecure, [](SecureProgram &p) { p.write(sleepControl, 12); }, [](SecureProgram &p) { p.write(sleepControl, 0); },
+        {"Secure software can choose for both how deep the core sleeps", NonSecure, [](SecureProgram &p) { p.write(sleepControl, 12); }, [](SecureProgram &p) { p.write(sleepControl, 0); },
          [](SecureProgram &p) { p.read(0, sleepControl); }, 12},
-        {"the causes of BusFaults", NonSecure, failOnTheBus,
+        {"only Secure software sees who may reset the core", NonSecure, [](SecureProgram &p) { p.write(space + resetControl, 0x05FA0008); },
+         [](SecureProgram &p) { p.read(0, space + resetControl); }, nothing, 0},
+        {"only Secure software finds registers at a second address", NonSecure, nothing,
+         [](SecureProgram &p) {
+             p.read(0, otherSpace + vectorTable);
+             p.code({0x0C00}); // lsrs r0, #16
+         }, nothing, 0},
+        {"only Secure software sees the causes of BusFaults", NonSecure, failOnTheBus,
          [](SecureProgram &p) {
              p.read(0, space + faultStatus);
              p.code({0x0A00}); // lsrs r0, #8
          }, nothing, 0},
-        {"which it can't clear", NonSecure, failOnTheBus, [](SecureProgram &p) { p.write(space + faultStatus, ~0u); },
+        {"only Secure software clears them", NonSecure, failOnTheBus, [](SecureProgram &p) { p.write(space + faultStatus, ~0u); },
          [](SecureProgram &p) {
              p.read(0, space + faultStatus);
              p.code({0x0A00}); // lsrs r0, #8
          }, 0x82},
-        {"a handler can't declare itself ended", Application, nothing, [](SecureProgram &p) { p.code({0xDE00}); }, // udf
+        {"a Secure HardFault handler can't declare itself ended", Application, nothing, [](SecureProgram &p) { p.code({0xDE00}); }, // udf
          [](SecureProgram &p) {
              p.write(space + handlerControl, 0);
              p.read(0, space + handlerControl);
