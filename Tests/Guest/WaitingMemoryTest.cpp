@@ -257,6 +257,7 @@ TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
 
 TEST(WaitingMemory, TakesTimeThatProgramsCount)
 {
+    ASSUMES(usual::memory); // a cache reads more at once
     constexpr SysRegEncoding cntvct{3, 3, 14, 0, 2};
     constexpr std::uint64_t count = 10'000, ticksPerCount = 1000;
     TranslatedProgram program;
