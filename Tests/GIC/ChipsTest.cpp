@@ -137,6 +137,23 @@ TEST_F(ChipsTest, GiveEachOtherInterrupts)
     EXPECT_EQ(chips[0].core.take(), ofSecond) << "which is where it is routed";
 }
 
+TEST_F(ChipsTest, KeepSecureInterruptsFromNonSecureSoftwareOfOthers)
+{
+    constexpr std::uint64_t enablesOfSecond = enables + 12;
+    join();
+    write(0, 0, routing | groups1);
+    for (const bool isNonSecure : {true, false}) {
+        const auto attributes = GICv3IRITest::attributes(isNonSecure);
+        std::uint32_t one = 1, seen = 0;
+        EXPECT_EQ(chips[0].generator.write(attributes, enablesOfSecond, {&one, 2}), qx::Tx_Result::Ok);
+        EXPECT_EQ(read(1, enablesOfSecond), isNonSecure ? 0u : one);
+        write(1, enablesOfSecond, one);
+        EXPECT_EQ(chips[0].generator.read(attributes, enablesOfSecond, {&seen, 2}), qx::Tx_Result::Ok);
+        EXPECT_EQ(seen, isNonSecure ? 0 : one);
+        write(1, enablesOfSecond + 0x80, one);
+    }
+}
+
 TEST_F(ChipsTest, LeaveAgain)
 {
     join();

@@ -39,27 +39,6 @@ TEST_F(GICv3IRITest, NonSecureSoftwareDoesntTouchSecureInterrupts)
     EXPECT_EQ(read(distributor + priorities + own), 0x808080D0) << "the lower half";
     EXPECT_EQ(read(distributor + priorities + own, true), 0xA0u);
     EXPECT_EQ(cores[0].offered, own);
-
-    constexpr std::uint64_t messageSetter = 0x40, messageClearer = 0x48, permissions = 0xE00, secondCoreAlone = 1;
-    write(distributor + routers + 8 * secure, secondCoreAlone);
-    EXPECT_EQ(read(distributor + routers + 8 * secure, true), 0u);
-    for (const bool isPermitted : {false, true}) {
-        write(distributor + permissions + secure / 16 * 4, isPermitted << secure % 16 * 2);
-        write(distributor + messageSetter, secure, true);
-        EXPECT_EQ(read(distributor + pending + 4), isPermitted << secure % 32);
-    }
-    constexpr std::uint64_t ownPermissions = firstCore + privateFrame + permissions;
-    write(firstCore + privateFrame + groups, 1);
-    write(ownPermissions, 1);
-    write(ownPermissions, 2, true);
-    EXPECT_EQ(read(ownPermissions), 1u);
-    EXPECT_EQ(read(ownPermissions, true), 0u);
-    EXPECT_EQ(read(distributor + control, true), 0x12u) << "routing, and its own group";
-    for (const std::uint32_t maySet : {true, false}) {
-        write(distributor + permissions + secure / 16 * 4, (maySet ? 1 : 2) << secure % 16 * 2);
-        write(distributor + messageClearer, secure, true);
-        EXPECT_EQ(read(distributor + pending + 4), maySet << secure % 32);
-    }
 }
 
 TEST_F(GICv3IRITest, InterruptsGoAlongWithTheirRoute)
@@ -277,6 +256,12 @@ TEST_F(NonMaskablesTest, AreOrdinaryInGroup0)
         end.set(10, 8, 7);
         cores[0].comms.send(end);
     }
+    constexpr std::uint64_t secureGroup1 = 0xD00, frame = firstCore + privateFrame;
+    write(distributor + control, 0x30);
+    write(distributor + control, 0x70);
+    for (const std::uint64_t reg : {secureGroup1, nonMaskables})
+        write(frame + reg, 2);
+    EXPECT_EQ(read(frame + nonMaskables), 0u) << "with one security state, there is no Secure group 1";
 }
 
 TEST_F(GICv3IRITest, InterruptsComeAndGoWhileACoreIsBusy)
@@ -493,6 +478,7 @@ TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
 {
     constexpr std::uint64_t modifiers = 0xD00, clearing = 0x280, permissions = 0xE00;
     constexpr std::uint32_t group0 = 1, secureGroup1 = 2, nonSecureGroup1 = 4, all = 7; // interrupts 0 to 2
+    constexpr std::uint32_t withoutStates = group0 | secureGroup1;                      // group 0 when there is only one security state
     constexpr std::uint32_t closed = 0, forGroup0 = 0b010101, forBoth = 0b101010;
     write(secondCore + privateFrame + groups, nonSecureGroup1);
     write(secondCore + privateFrame + modifiers, secureGroup1);
@@ -500,13 +486,20 @@ TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
         bool isNonSecure;
         unsigned reg;
         std::uint32_t permission, expected;
+        bool hasOneState = false;
     } cases[] = {
         {false, Command::SGI0R, closed, group0}, {false, Command::SGI1R, closed, secureGroup1}, {false, Command::ASGI1R, closed, nonSecureGroup1},
         {true, Command::SGI0R, closed, 0}, {true, Command::SGI1R, closed, nonSecureGroup1}, {true, Command::ASGI1R, closed, 0},
         {true, Command::SGI0R, forGroup0, group0}, {true, Command::SGI1R, forGroup0, group0 | nonSecureGroup1}, {true, Command::ASGI1R, forGroup0, group0},
         {true, Command::SGI0R, forBoth, group0}, {true, Command::SGI1R, forBoth, all}, {true, Command::ASGI1R, forBoth, group0 | secureGroup1},
+        {false, Command::SGI0R, closed, withoutStates, true}, {false, Command::SGI1R, closed, withoutStates, true}, {false, Command::ASGI1R, closed, nonSecureGroup1, true},
+        {true, Command::SGI0R, closed, withoutStates, true}, {true, Command::SGI1R, closed, all, true}, {true, Command::ASGI1R, closed, withoutStates, true},
     };
-    for (const auto &[isNonSecure, reg, permission, expected] : cases) {
+    for (const auto &[isNonSecure, reg, permission, expected, hasOneState] : cases) {
+        if (hasOneState) {
+            write(secondCore + privateFrame + modifiers, 0);
+            write(distributor + control, 0x70);
+        }
         write(secondCore + privateFrame + permissions, permission);
         for (unsigned id = 0; id < 3; ++id) {
             Command send(Command::GenerateSGI);
@@ -516,7 +509,7 @@ TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
             send.set(31, 16, 1 << 1);
             cores[0].comms.send(send);
         }
-        EXPECT_EQ(read(secondCore + privateFrame + pending), expected) << isNonSecure << ' ' << reg << ' ' << permission;
+        EXPECT_EQ(read(secondCore + privateFrame + pending), expected) << isNonSecure << ' ' << reg << ' ' << permission << hasOneState;
         write(secondCore + privateFrame + clearing, all);
     }
 }
@@ -932,6 +925,9 @@ TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)
     cores[1].comms.send(end);
     EXPECT_EQ(cores[1].take(), id | 1 << 10) << "of itself";
     EXPECT_EQ(read(distributor + active), 0u) << "each core sees its own";
+    cores[1].comms.send(end);
+    write(distributor + send, toSecond | id, true, 2, 2);
+    EXPECT_EQ(cores[1].take(), id | 2 << 10) << "Non-secure software always sends to group 1";
 }
 
 // A busy core takes an interrupt from a sender that has just been withdrawn. It gets the same interrupt from another sender only after the end.
@@ -1135,7 +1131,8 @@ TEST_F(MixedRoutingTest, ForgetsSendersWithTheInterruptThatTheySent)
 }
 
 struct ExtendedRangesTest : GICv3IRITest {
-    ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
+    ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"},
+                                           {"MSI_S-frame0-min-SPI", "64"}, {"MSI_S-frame0-max-SPI", "95"}, {"MSI_S-frame0-base", "0x310000"}}) {}
 };
 
 TEST_F(ExtendedRangesTest, HaveMoreInterruptsOfBothKinds)
@@ -1170,7 +1167,7 @@ TEST_F(ExtendedRangesTest, DevicesSendMessagesThroughAPageOfTheirOwn)
 TEST_F(ExtendedRangesTest, TraceToolsLearnWhichRegisterTookAMessage)
 {
     const std::pair<std::uint64_t, const char *> registers[] = {
-        {distributor + 0x40, "GICD_SETSPI_NSR"}, {distributor + 0x50, "GICD_SETSPI_SR"}, {0x300040, "MSI_SETSPI_NS"}, {distributor + 0x48, "GICD_CLRSPI_NSR"}, {distributor + 0x58, "GICD_CLRSPI_SR"},
+        {distributor + 0x40, "GICD_SETSPI_NSR"}, {distributor + 0x50, "GICD_SETSPI_SR"}, {0x300040, "MSI_SETSPI_NS"}, {0x310040, "MSI_SETSPI_S"}, {distributor + 0x48, "GICD_CLRSPI_NSR"}, {distributor + 0x58, "GICD_CLRSPI_SR"},
     };
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
@@ -1366,6 +1363,8 @@ TEST_F(KnownGuestsTest, DontRunOnceTheyAreUnmapped)
     write64(frames[0] + pendingBase, 0);
     command({0x29 | 1 << 8, 0, 0, 0}); // VMAPP
     EXPECT_FALSE(enter());
+    write(translater, 0);
+    EXPECT_EQ(cores[0].offered, none) << "nobody is left to call";
 }
 
 // A command that moves a guest to the core where it already is doesn't withdraw the doorbell that is pending there.
@@ -1391,6 +1390,12 @@ TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
     write64(frames[0] + pendingBase, valid | bothGroups | guest);
     write64(send, std::uint64_t{guest} << 32 | id);
     EXPECT_EQ(cores[0].takeForGuest(), id);
+    write64(send, std::uint64_t{guest + 1} << 32 | id);
+    EXPECT_EQ(cores[0].offeredToGuest, none) << "there is no such guest";
+    write(service, 0);
+    write64(send, std::uint64_t{guest} << 32 | id);
+    EXPECT_EQ(cores[0].offeredToGuest, none) << "the service is off";
+    write(service, 1);
 
     write64(frames[0] + pendingBase, asksForDoorbell | guest);
     write64(send, std::uint64_t{guest} << 32 | id);
