@@ -115,6 +115,7 @@ TEST_F(GICTest, OnlyHigherPrioritiesInterrupt)
     gic.setSharedInput(42, true);
     EXPECT_TRUE(irq[0]);
     EXPECT_EQ(take(), 42u);
+    interface(end, none);
     EXPECT_EQ(interfaceAt(running), 0x40u);
     gic.setSharedInput(42, false);
     interface(end, 42);
@@ -185,43 +186,16 @@ TEST_F(GICTest, NonSecureSoftwareEndsItsOwnInterruptsOnly)
     EXPECT_EQ(distributorAt(active + 4), 3u << 8);
 }
 
-TEST_F(GICTest, NonSecureSoftwareHasNoSecureControls)
+TEST_F(GICTest, NonSecureSoftwareChangesItsHalfOfThePriorities)
 {
-    constexpr unsigned binaryPointOfGroup1 = 0x1C, acknowledgeGroup1 = 0x20, endOfGroup1 = 0x24, highestOfGroup1 = 0x28, prioritiesOfGroup1 = 0xE0;
-    constexpr std::uint32_t commonBinaryPoint = 1 << 4, othersSplitTheEnd = 1 << 10;
-    interface(mask, 0x40);
-    interface(mask, 0xF8, 0, true);
-    EXPECT_EQ(interfaceAt(mask), 0x40u) << "the upper half is Secure";
-    interface(mask, 0xF8);
-    interface(control, 3 | commonBinaryPoint | othersSplitTheEnd);
+    constexpr unsigned binaryPointOfGroup1 = 0x1C;
+    constexpr std::uint32_t commonBinaryPoint = 1 << 4;
+    distributor(group + 4, 1 << 8);
+    distributor(priorities + 40, 0x20, 0, true);
+    EXPECT_EQ(distributorAt(priorities + 40), 0x90u);
+    interface(control, 3 | commonBinaryPoint);
     interface(binaryPoint, 7, 0, true);
-    EXPECT_NE(interfaceAt(binaryPointOfGroup1), 7u);
-    using enum GIC::Frame;
-    for (const auto &[frame, offset, value] : {std::tuple(Interface, binaryPointOfGroup1, 5u), {Interface, prioritiesOfGroup1, 1u << 8}, {Distributor, group + 4, 1u << 9}}) {
-        gic.write(frame, offset, 4, value, {});
-        gic.write(frame, offset, 4, ~0u, {0, true});
-        EXPECT_EQ(read(frame, offset, 0, false), value) << offset;
-        EXPECT_EQ(read(frame, offset, 0, true), 0u) << offset;
-    }
-    interface(prioritiesOfGroup1, 0);
-
-    prepare(40, 0x20);
-    prepare(41, 0x80); // in group 1
-    distributor(configuration + 8, ~0u, 0, true);
-    EXPECT_EQ(distributorAt(configuration + 8) & 0xAAAAAAAA, 2u << 18);
-    distributor(priorities + 40, 0, 0, true);
-    EXPECT_EQ(distributorAt(priorities + 40), 0x8020u);
-    distributor(pend + 4, 1 << 9);
-    EXPECT_EQ(interfaceAt(highestOfGroup1, 0, true), 0u);
-    EXPECT_EQ(interfaceAt(acknowledgeGroup1, 0, true), 0u);
-    EXPECT_EQ(take(0, true), 41u);
-    interface(endOfGroup1, 41, 0, true);
-    EXPECT_EQ(interfaceAt(running), 0x80u);
-    distributor(pend + 4, 1 << 8);
-    EXPECT_EQ(take(), 40u);
-    EXPECT_EQ(interfaceAt(running, 0, true), 0u);
-    interface(deactivate, 40, 0, true);
-    EXPECT_EQ(distributorAt(active + 4), 3u << 8);
+    EXPECT_NE(interfaceAt(binaryPointOfGroup1), 7u) << "Secure software's counts";
 }
 
 TEST_F(GICTest, BinaryPointsOnlyCountAgainstActiveInterrupts)
@@ -397,8 +371,10 @@ TEST(GICStyles, CoresInterruptEachOther)
         for (const unsigned version : {0, 8}) {
             SCOPED_TRACE(std::string(name) + ' ' + std::to_string(version));
             Controller controller(*GICStyle::make(name, 2, 64, version));
-            constexpr std::uint32_t allOthers = 1 << 24;
+            constexpr std::uint32_t allOthers = 1 << 24, reserved = 3 << 24;
             constexpr unsigned count = 16;
+            controller.distributor(send, reserved);
+            EXPECT_FALSE(controller.irq[0] || controller.irq[1]);
             for (unsigned id = 0; id < count; ++id)
                 controller.distributor(send, allOthers | id, 1);
             for (unsigned id = 0; id < count; ++id) {

@@ -1,0 +1,722 @@
+// Tests who may do what by the registers of a core's interrupt interface: which settings the exception levels and security states share, and
+// which interrupts each of them sees, ends and sends.
+
+#include "Core/Component/Core.h"
+#include "Core/Interrupts/CPUInterface.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Guest/InterruptedProgram.h"
+#include "VGIC/GIC.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace {
+
+using GICv3::Command;
+
+constexpr unsigned sharedInterrupt = 40;
+constexpr std::uint32_t el3 = 0x3CD;
+constexpr std::uint64_t irqsToEL3 = 2, fiqsToEL3 = 4, fiqsToEL2 = 8, irqsToEL2 = 16;
+constexpr SysRegEncoding bpr0{3, 0, 12, 8, 3}, bpr1{3, 0, 12, 12, 3}, ctlrEL1{3, 0, 12, 12, 4}, ctlrEL3{3, 6, 12, 12, 4}, igrpen0{3, 0, 12, 12, 6}, igrpen1EL3{3, 6, 12, 12, 7},
+    rpr{3, 0, 12, 11, 3}, ap0r0{3, 0, 12, 8, 4}, ap1r0{3, 0, 12, 9, 0}, hppir0{3, 0, 12, 8, 2}, hppir1{3, 0, 12, 12, 2}, eoir0{3, 0, 12, 8, 1}, dir{3, 0, 12, 11, 1}, sgi0r{3, 0, 12, 11, 7};
+
+struct State {
+    const char *name;
+    std::uint32_t level;
+    std::uint64_t scr, hcr;
+};
+constexpr State firmware{"EL3", el3, irqsToEL3 | fiqsToEL3, 0};
+constexpr State firmwareForOthers{"EL3 for Non-secure state", el3, nonSecure | irqsToEL3 | fiqsToEL3, 0};
+constexpr State secureKernel{"Secure EL1", el1, 0, 0};
+constexpr State kernel{"Non-secure EL1", el1, nonSecure, 0};
+constexpr State kernelWithoutFiqs{"Non-secure EL1, whose FIQs go to EL3", el1, nonSecure | fiqsToEL3, 0};
+constexpr State kernelWithoutIrqs{"Non-secure EL1, whose IRQs go to EL3", el1, nonSecure | irqsToEL3, 0};
+constexpr State guestKernel{"a guest", el1, nonSecure, fiqsToEL2 | irqsToEL2};
+constexpr State states[] = {firmware, firmwareForOthers, secureKernel, kernel, kernelWithoutFiqs, kernelWithoutIrqs, guestKernel};
+
+// A core with its interface. The test plays the redistributor.
+class Interface {
+public:
+    explicit Interface(const host::Settings &settings = {{"GICDISABLE", "0"}, {"gicv3.interrupt-bypass-support", "1"}})
+        : machine("QOR_Sarnv8-A_MP", settings)
+        , core(machine.getCore().getRuvelState())
+        , interface(*core.interruptInterface)
+    {
+        interface.redistributor.disconnectAll();
+        kq::connectPorts(comms, interface.redistributor);
+        comms.sendTowardsTopLevel.addBehaviour<&Interface::receive>(this);
+        for (const SysRegEncoding vectors : {vbarEL1, vbarEL2, vbarEL3})
+            set(vectors, 0x1000);
+    }
+
+    void begin(bool hasOneState)
+    {
+        received.reset();
+        interface.reset(true);
+        Command settings(Command::DownstreamWrite);
+        settings.set(16, hasOneState);
+        comms.send(settings);
+    }
+    // Everything is on, and all levels use system registers.
+    void restart(bool hasOneState)
+    {
+        enter(firmware);
+        begin(hasOneState);
+        set(iccSreEL3, 9);
+        set(iccSreEL2, 9);
+        setBoth(iccSreEL1, 1);
+        set(iccPmr, 0xF8);
+        set(igrpen0, 1);
+        set(igrpen1EL3, 3);
+    }
+    // Sets a register whose copies belong to the security states.
+    void setBoth(SysRegEncoding reg, std::uint64_t value)
+    {
+        for (const State &state : {firmwareForOthers, firmware}) {
+            enter(state);
+            set(reg, value);
+        }
+    }
+    void enter(const State &state)
+    {
+        using enum CoreStateRuvel::PstateLayout;
+        core.replacePstate(el3, AArch64);
+        set(scrEL3, state.scr | lowerIsAArch64);
+        set(hcrEL2, state.hcr | 1ull << 31);
+        core.exceptionReturnTo(code, state.level);
+    }
+    void set(SysRegEncoding reg, std::uint64_t value) { machine.getCore().getSystemRegisters().debugWriteRegister(reg.key(), value); }
+
+    // Offers the interrupt in a group, which is given as in bits 5 and 4 of the message: 0, 2 for Secure group 1, or 1.
+    void offer(unsigned group, unsigned priority)
+    {
+        Command set(Command::Set, sharedInterrupt, 0);
+        set.set(5, 4, group);
+        set.set(15, 8, priority);
+        comms.send(set);
+    }
+
+    char signal(CoreSignal fiq = CoreSignal::Fiq, CoreSignal irq = CoreSignal::Irq) const { return core.inputs[fiq] ? 'F' : core.inputs[irq] ? 'I' : '-'; }
+
+    // What software does. The exception level that takes a trap is 0 if there is none.
+    struct Outcome {
+        unsigned handler;
+        std::uint64_t value;
+        bool operator==(const Outcome &) const = default;
+    };
+    Outcome read(const State &state, SysRegEncoding reg)
+    {
+        GuestProgram program;
+        program.mrs(0, reg);
+        const unsigned handler = execute(state, program);
+        return {handler, core.readRegisterByIndex(0)};
+    }
+    unsigned write(const State &state, SysRegEncoding reg, std::uint64_t value)
+    {
+        GuestProgram program;
+        program.msr(reg, 0);
+        core.writeRegisterByIndex(0, value);
+        return execute(state, program);
+    }
+
+    GICv3::Comms comms;
+    std::optional<Command> received; // the last command that ends or sends an interrupt
+    unsigned groupsOn = 0;           // as the redistributor knows: a bit for group 0, group 1 and Secure group 1
+
+    host::Machine machine;
+    CoreStateRuvel &core;
+    GICv3::CPUInterface &interface;
+
+private:
+    static constexpr std::uint64_t code = 0x10000;
+
+    unsigned execute(const State &state, const GuestProgram &program)
+    {
+        machine.write(code, program.bytes().data(), 4);
+        enter(state);
+        machine.run(1);
+        return core.getCurrentPC() >= code ? 0 : core.exceptionLevel;
+    }
+    void receive(std::uint8_t length, const std::uint8_t *bytes)
+    {
+        const auto command = Command::receive(false, length, bytes);
+        switch (command->kind()) {
+        case Command::Activate:
+            return comms.send(Command(Command::ActivateAcknowledge));
+        case Command::Deactivate:
+            received = command;
+            return comms.send(Command(Command::DeactivateAcknowledge));
+        case Command::GenerateSGI:
+            received = command;
+            return comms.send(Command(Command::GenerateSGIAcknowledge));
+        case Command::UpstreamWrite:
+            if (command->get(11, 4) == Command::PhysicalInterfaceEnables)
+                groupsOn = command->get(18, 16);
+            return comms.send(Command(Command::UpstreamWriteAcknowledge));
+        }
+    }
+};
+
+}
+
+// A word for each state that writes, in which each state has a character for what it reads then: "=" the written value, "~" another one, and
+// "-" the old one. A number is the exception level that takes a trap.
+TEST(InterfacePermissions, OfRegisters)
+{
+    const struct {
+        const char *name;
+        SysRegEncoding encoding;
+        std::uint64_t before, written;
+        std::uint64_t control; // ICC_CTLR_EL3
+        bool hasOneState; // the interrupt controller has only one security state
+        std::string outcomes;
+    } registers[] = {
+        {"ICC_PMR_EL1", iccPmr, 0xF0, 0xC0, 0, false, "====~=- ====~=- ====~=- ====~=- ~~~~=~- ====~=- ------="},
+        {"ICC_PMR_EL1 of Secure software", iccPmr, 0x40, 0x60, 0, false, "====-=- ====-=- ====-=- ====-=- ------- ====-=- ------="},
+        {"ICC_BPR0_EL1", bpr0, 3, 5, 0, false, "====3=- ====3=- ====3=- ====3=- 3 ====3=- ----3-="},
+        {"ICC_BPR1_EL1", bpr1, 4, 5, 0, false, "=-=--3- -=-==3- =-=--3- -=-==3- -=-==3- 3 -----3="},
+        {"ICC_BPR1_EL1, common", bpr1, 4, 5, 3, false, "=----3- -=---3- --=~~3- -----3- -----3- 3 -----3="},
+        {"ICC_CTLR_EL1", ctlrEL1, 0, 3, 0, false, "~-~---- -~-~~~- ~-~---- -~-~~~- -~-~~~- -~-~~~- ------="},
+        {"ICC_CTLR_EL1, one state", ctlrEL1, 0, 3, 0, true, "=-=---- -=-===- =-=---- -=-===- -=-===- -=-===- ------="},
+        {"ICC_SRE_EL1", iccSreEL1, 1, 0, 0, false, "=-=---- -=-==== =-=---- -=-==== -=-==== -=-==== -=-===="},
+        {"ICC_IGRPEN0_EL1", igrpen0, 0, 1, 0, false, "====3=- ====3=- ====3=- ====3=- 3 ====3=- ----3-="},
+        {"ICC_IGRPEN1_EL1", iccIgrpen1, 0, 1, 0, false, "=-=--3- -=-==3- =-=--3- -=-==3- -=-==3- 3 -----3="},
+        {"ICC_AP0R0_EL1", ap0r0, 0, 1 << 8, 0, false, "====3=- ====3=- ====3=- ====3=- 3 ====3=- ----3-="},
+        {"ICC_AP1R0_EL1, upper half", ap1r0, 0, 1 << 8, 0, false, "=-=--3- -=---3- =-=--3- -~-==3- -~-==3- 3 -----3="},
+        {"ICC_AP1R0_EL1, lower half", ap1r0, 0, 1 << 24, 0, false, "=-=--3- -=-~~3- =-=--3- -----3- -----3- 3 -----3="},
+        {"ICC_AP1R0_EL1, one state", ap1r0, 0, 1 << 24, 0, true, "=-=--3- -=-==3- =-=--3- -=-==3- -=-==3- 3 -----3="},
+    };
+    Interface interface;
+    for (const auto &[name, encoding, before, written, control, hasOneState, expected] : registers) {
+        const auto readAll = [&, encoding = encoding] {
+            std::vector<Interface::Outcome> values;
+            for (const State &state : states)
+                values.push_back(interface.read(state, encoding));
+            return values;
+        };
+        std::string outcomes;
+        for (const State &writer : states) {
+            interface.restart(hasOneState);
+            interface.setBoth(encoding, before);
+            interface.set(ctlrEL3, control);
+            const auto old = readAll();
+            outcomes += outcomes.empty() ? "" : " ";
+            if (const unsigned handler = interface.write(writer, encoding, written)) {
+                outcomes += std::to_string(handler);
+                continue;
+            }
+            const auto now = readAll();
+            for (unsigned i = 0; i < std::size(states); ++i)
+                outcomes += now[i].handler ? static_cast<char>('0' + now[i].handler) : now[i] == old[i] ? '-' : (now[i].value & (before | written)) == written ? '=' : '~';
+        }
+        EXPECT_EQ(outcomes, expected) << name;
+    }
+}
+
+// Three words are about an interrupt of group 0, Secure group 1 and group 1. Their characters say by which signal it comes, whether software
+// sees it as pending by the registers for group 0 and group 1 (ICC_HPPIR), whether it sees its priority (ICC_RPR), and whether it ends it by
+// either register (ICC_EOIR): "=" yes, "-" no, "~" another value, and a number is the exception level that takes a trap. The last word names
+// the groups whose interrupts software may deactivate (ICC_DIR), and the security state for which it sends others.
+TEST(InterfacePermissions, OfInterrupts)
+{
+    constexpr std::uint64_t leavesToOthers = 1 << 5; // EL3 only learns which state an interrupt is for
+    const struct {
+        State state;
+        std::string withTwoStates, withOne;
+    } cases[] = {
+        {firmware, "F=-==- F~==-= F~==-= 0snS", "F=-==- F=-=-= I~==-= 0nS"},
+        {firmwareForOthers, "F~~==- F~~=-= F~~=-= 0snS", "F~~==- F~~=-= I~~=-= 0nS"},
+        {secureKernel, "F=-==- I-==-= F--=-- 0snS", "F=-==- F=-=-= I--=-- 0nS"},
+        {kernel, "F--==- F--=-- I-==-= nN", "F=-==- F=-=-- I-==-= 0nN"},
+        {kernelWithoutFiqs, "F3-~3- F3-~3- I3=~3= nN", "F3-~3- F3-~3- I3=~3= nN"},
+        {kernelWithoutIrqs, "F-3==3 F-3=-3 I-3=-3 -N", "F=3==3 F=3=-3 I-3=-3 0N"},
+        {guestKernel, "F----- F----- I----- -2", "F----- F----- I----- -2"},
+    };
+    Interface interface;
+    for (const auto &[state, withTwoStates, withOne] : cases)
+        for (const bool hasOneState : {false, true}) {
+            std::string outcomes;
+            const auto add = [&](unsigned handler, char otherwise) { outcomes += handler ? static_cast<char>('0' + handler) : otherwise; };
+            const auto addRead = [&, &state = state](SysRegEncoding reg, std::uint64_t whole, std::uint64_t nothing) {
+                const auto [handler, value] = interface.read(state, reg);
+                add(handler, value == whole ? '=' : value == nothing ? '-' : '~');
+            };
+            for (const unsigned group : {0, 2, 1}) {
+                const unsigned priority = group == 1 ? 0xC0 : 0x40;
+                const State &owner = group == 1 ? firmwareForOthers : firmware;
+                const SysRegEncoding levels = group ? ap1r0 : ap0r0;
+                const auto activate = [&] {
+                    interface.enter(owner);
+                    interface.set(levels, 1u << priority / 8);
+                };
+                interface.restart(hasOneState);
+                interface.offer(group, priority);
+                interface.enter(state);
+                outcomes += interface.signal();
+                interface.enter(firmware);
+                interface.set(iccPmr, 0); // so that the core doesn't take it
+                interface.set(ctlrEL3, state.scr & nonSecure ? leavesToOthers : 0);
+                addRead(hppir0, sharedInterrupt, 1023);
+                addRead(hppir1, sharedInterrupt, 1023);
+                activate();
+                addRead(rpr, priority, 0xFF);
+                for (const SysRegEncoding end : {eoir0, iccEoir1}) {
+                    activate();
+                    const unsigned handler = interface.write(state, end, sharedInterrupt);
+                    add(handler, interface.read(owner, levels).value ? '-' : '=');
+                }
+                outcomes += ' ';
+            }
+            interface.restart(hasOneState);
+            interface.set(ctlrEL3, 1 << (state.level == el3 ? 2 : state.scr & nonSecure ? 4 : 3)); // the state's ends don't deactivate
+            for (const SysRegEncoding reg : {dir, sgi0r}) {
+                interface.received.reset();
+                if (const unsigned handler = interface.write(state, reg, sharedInterrupt))
+                    outcomes += std::to_string(handler);
+                else if (const auto &command = interface.received; command && command->kind() == Command::Deactivate)
+                    outcomes += std::string(command->get(8) ? "0" : "") + (command->get(10) ? "s" : "") + (command->get(9) ? "n" : "");
+                else
+                    outcomes += !command ? '-' : command->get(6) ? 'N' : 'S';
+            }
+            EXPECT_EQ(outcomes, hasOneState ? withOne : withTwoStates) << state.name;
+        }
+}
+
+// The interrupts that a hypervisor gives its guest, and the physical ones behind them. By which signal one comes; whether the guest sees it as pending
+// (ICC_HPPIR) and takes it (ICC_IAR), by the registers for group 0 and group 1; and by which registers (ICC_EOIR, and ICC_DIR) it ends the physical one
+TEST(InterfacePermissions, OfGuests)
+{
+    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0}, ichHcr{3, 4, 12, 11, 0}, ichVmcr{3, 4, 12, 11, 7}, ichLr0{3, 4, 12, 12, 0};
+    constexpr std::uint64_t bothGroups = 0xF8000003, splitsEnds = 0x200, inGroup1 = 1ull << 60, isPending = 1ull << 62, hasInterruptBehind = 1ull << 61;
+    const struct {
+        const char *name;
+        std::uint64_t control, list;
+        std::string outcomes;
+    } cases[] = {
+        {"group 0", bothGroups, 0, "F=-=-=--"},
+        {"group 1", bothGroups, inGroup1, "I-=-=-=-"},
+        {"group 1, which is off", bothGroups - 2, inGroup1, "--------"},
+        {"group 1, masked", bothGroups & 0x7FFFFFFF, inGroup1, "--=-----"},
+        {"group 1, ends are split", bothGroups | splitsEnds, inGroup1, "I-=-=--="},
+    };
+    Interface interface;
+    for (const auto &[name, control, list, expected] : cases) {
+        const auto begin = [&, control = control, list = list] {
+            interface.restart(false);
+            interface.set(ichHcr, 1);
+            interface.set(ichVmcr, control);
+            interface.set(ichLr0, list | isPending | hasInterruptBehind | 0x80ull << 48 | std::uint64_t{sharedInterrupt} << 32 | sharedInterrupt);
+        };
+        begin();
+        std::string outcomes{interface.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq)};
+        for (const SysRegEncoding reg : {hppir0, hppir1, iar0, iccIar1}) {
+            begin();
+            outcomes += interface.read(guestKernel, reg).value == sharedInterrupt ? '=' : '-';
+        }
+        for (const SysRegEncoding reg : {eoir0, iccEoir1, dir}) {
+            begin();
+            interface.read(guestKernel, list ? iccIar1 : iar0);
+            interface.write(guestKernel, reg, sharedInterrupt);
+            outcomes += interface.received ? '=' : '-';
+        }
+        EXPECT_EQ(outcomes, expected) << name;
+    }
+}
+
+// The IRQ and the FIQ of the platform that reach the core by themselves: while no group is on; while group 0, group 1 or Secure group 1 is; and
+// while ICC_SRE_EL3 forbids it
+TEST(InterfacePermissions, OfBypasses)
+{
+    constexpr std::uint64_t withoutBypasses = 0xF;
+    const struct {
+        State state;
+        bool hasOneState;
+        std::string outcomes;
+    } cases[] = {
+        {firmware, false, "IF I- I- I- --"}, {secureKernel, false, "IF I- I- -F --"}, {kernel, false, "IF I- -F I- --"}, {kernel, true, "IF I- -F IF --"},
+    };
+    Interface interface;
+    for (const auto &[state, hasOneState, expected] : cases) {
+        std::string outcomes;
+        const auto add = [&, &state = state] {
+            interface.enter(state);
+            for (const CoreSignal signal : {CoreSignal::Irq, CoreSignal::Fiq})
+                interface.interface.setBypass(signal, true);
+            outcomes += interface.core.inputs[CoreSignal::Irq] ? 'I' : '-';
+            outcomes += interface.core.inputs[CoreSignal::Fiq] ? 'F' : '-';
+        };
+        for (const unsigned group : {0, 1, 2, 4}) {
+            interface.restart(hasOneState);
+            interface.set(igrpen0, group & 1);
+            interface.set(igrpen1EL3, group >> 1);
+            EXPECT_EQ(interface.groupsOn, hasOneState ? group & 3 : group);
+            add();
+            outcomes += ' ';
+        }
+        interface.set(igrpen1EL3, 0);
+        interface.set(iccSreEL3, withoutBypasses);
+        add();
+        EXPECT_EQ(outcomes, expected) << state.name << (hasOneState ? ", one state" : "");
+    }
+}
+
+// A character for each state: "s" if it sees that the core handles a non-maskable interrupt of its own, "o" if it sees one of the other state
+TEST(InterfacePermissions, OfNonMaskableInterrupts)
+{
+    constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0};
+    const struct {
+        const char *name;
+        unsigned group;
+        bool hasOneState;
+        std::string outcomes;
+    } cases[] = {{"Secure group 1", 2, false, "s-s----"}, {"group 1", 1, false, "ososss-"}, {"group 1, one state", 1, true, "ssssss-"}};
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_nmi", "2"}});
+    for (const auto &[name, group, hasOneState, expected] : cases) {
+        interface.restart(hasOneState);
+        interface.set(sctlrEL3, 1ull << 61); // tells them from others
+        interface.offer(group, 0xFF);
+        interface.enter(group == 1 ? firmwareForOthers : firmware);
+        EXPECT_EQ(interface.interface.readICC_NMIAR1(true), sharedInterrupt) << name;
+        std::string outcomes;
+        for (const State &state : states)
+            outcomes += "-os?"[interface.read(state, rpr).value >> 62];
+        EXPECT_EQ(outcomes, expected) << name;
+    }
+}
+
+// Without EL3, a Non-secure core can't switch group 0 on for others, unless everybody is in one state.
+TEST(InterfacePermissions, OfGroupsAreAskedWithoutEL3)
+{
+    constexpr std::uint32_t el2 = 0x3C9;
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_el3", "0"}});
+    for (const bool hasOneState : {false, true}) {
+        interface.core.replacePstate(el2, CoreStateRuvel::PstateLayout::AArch64);
+        interface.begin(hasOneState);
+        for (const SysRegEncoding reg : {iccSreEL2, iccSreEL1, igrpen0, iccIgrpen1})
+            interface.set(reg, 1);
+        EXPECT_EQ(interface.groupsOn, hasOneState ? 3u : 2u);
+    }
+}
+
+// Which exception level takes EL1's accesses to its own switch, which depends on the switches of the higher ones
+TEST(InterfacePermissions, OfTheLowestSwitch)
+{
+    constexpr std::uint64_t isOn = 1, allowsLower = 8;
+    const struct {
+        std::uint64_t ofEL3, ofEL2;
+        unsigned handler;
+    } cases[] = {{isOn | allowsLower, isOn | allowsLower, 0}, {isOn, isOn, 2}, {isOn, isOn | allowsLower, 3}, {isOn, 0, 3}, {isOn | allowsLower, 0, 0}, {0, 0, 0}};
+    Interface interface;
+    for (const auto &[ofEL3, ofEL2, handler] : cases) {
+        interface.restart(false);
+        interface.set(iccSreEL2, ofEL2);
+        interface.set(iccSreEL3, ofEL3);
+        EXPECT_EQ(interface.read(kernel, iccSreEL1).handler, handler) << ofEL3 << ' ' << ofEL2;
+    }
+}
+
+// Only Non-secure EL1 can switch the system registers off, and then uses those in memory. EL2 can trap lower levels' accesses to these switches,
+// and EL3 can't on some products.
+TEST(InterfacePermissions, OfSwitchesAreAskedWhereSystemRegistersAreOn)
+{
+    constexpr std::uint64_t isOn = 1, allowsLower = 8;
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "1"}, {"gicv3.SRE-enable-action-on-mmap", "1"}, {"gicv3.SRE-EL3-enable-RAO", "1"}});
+    interface.interface.reset(true);
+    const struct {
+        State state;
+        SysRegEncoding encoding;
+        std::uint64_t before, written, after;
+    } cases[] = {
+        {firmwareForOthers, iccSreEL2, isOn, isOn | allowsLower, isOn | allowsLower},
+        {secureKernel, iccSreEL1, isOn, 0, isOn}, {kernel, iccSreEL1, 0, isOn, isOn}, {kernel, iccSreEL1, isOn, 0, 0},
+        {firmwareForOthers, iccSreEL2, isOn | allowsLower, 0, isOn}, {firmwareForOthers, iccSreEL3, isOn | allowsLower, 0, isOn | allowsLower},
+    };
+    for (const auto &[state, encoding, before, written, after] : cases) {
+        EXPECT_EQ(interface.read(state, encoding).value & (isOn | allowsLower), before) << state.name;
+        EXPECT_EQ(interface.write(state, encoding, written), 0u) << state.name;
+        EXPECT_EQ(interface.read(state, encoding).value & (isOn | allowsLower), after) << state.name;
+    }
+    using enum GICv3::CPUInterface::Page;
+    for (const auto page : {Own, Hypervisor, Guest}) {
+        GICv3::CPUInterface::PageAccess access{0, 4, false, 0};
+        EXPECT_EQ(interface.interface.accessPage(page, access, {}), page == Guest) << "a guest of the Non-secure kernel, which doesn't use system registers";
+    }
+}
+
+// --- Version 2: the registers are in memory, and the security state of an access decides.
+
+namespace {
+
+constexpr std::uint32_t priorityIn(bool isGroup1) { return isGroup1 ? 0xC0 : 0x40; }
+
+enum Software { Secure, NonSecure, Guest };
+
+// A core's registers, and the controller behind them. A guest has registers of its own at the same offsets.
+struct Page {
+    virtual ~Page() = default;
+    virtual std::uint32_t read(unsigned offset, Software by) = 0;
+    virtual void write(unsigned offset, std::uint32_t value, Software by) = 0;
+    virtual void restart() = 0;
+    virtual void interrupt(bool isGroup1) = 0;
+    virtual char signal(Software to) = 0; // 'F' for an FIQ, 'I' for an IRQ
+    virtual bool hasEnded(bool isGroup1) = 0;
+    virtual void lock() = 0;
+    virtual void writeForHypervisor(unsigned offset, std::uint32_t value) = 0;
+    virtual bool callsHypervisor() = 0; // by a maintenance interrupt
+
+    // Uses a list register, which names the interrupt of Non-secure software behind the guest's.
+    void giveToGuest(bool isGroup1)
+    {
+        constexpr std::uint32_t isOn = 1, hasInterruptBehind = 1u << 31, isPending = 1 << 28;
+        writeForHypervisor(0, isOn);
+        writeForHypervisor(0x100, hasInterruptBehind | isPending | isGroup1 << 30 | priorityIn(isGroup1) >> 3 << 23 | sharedInterrupt << 10 | sharedInterrupt);
+    }
+};
+
+class PageOfInterface final : public Page {
+public:
+    explicit PageOfInterface(bool hasOneState, bool isVersion2 = false)
+        : core(host::Settings{{"GICDISABLE", "0"}, {"gicv3.gicv2-only", isVersion2 ? "1" : "0"}})
+        , hasOneState(hasOneState)
+    {
+        maintenance.setValue.addBehaviour<&PageOfInterface::call>(this);
+        core.interface.maintenance.disconnectAll();
+        kq::connectPorts(core.interface.maintenance, maintenance);
+    }
+
+    std::uint32_t read(unsigned offset, Software by) override { return access({offset, 4, false, 0}, by, pageOf(by)); }
+    void write(unsigned offset, std::uint32_t value, Software by) override { access({offset, 4, true, value}, by, pageOf(by)); }
+    void restart() override
+    {
+        core.interface.setLocked(false);
+        core.restart(hasOneState);
+        core.set(iccSreEL3, 0);
+    }
+    void interrupt(bool isGroup1) override { core.offer(isGroup1, priorityIn(isGroup1)); }
+    char signal(Software to) override { return to == Guest ? core.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq) : core.signal(); }
+    bool hasEnded(bool isGroup1) override { return core.received && core.received->get(isGroup1 ? 9 : 8); }
+    void lock() override { core.interface.setLocked(true); }
+    void writeForHypervisor(unsigned offset, std::uint32_t value) override { access({offset, 4, true, value}, NonSecure, GICv3::CPUInterface::Page::Hypervisor); }
+    bool callsHypervisor() override { return isCalled; }
+
+private:
+    void call(kq::Signal::State level) { isCalled = level == kq::Signal::Set; }
+    static GICv3::CPUInterface::Page pageOf(Software software) { return software == Guest ? GICv3::CPUInterface::Page::Guest : GICv3::CPUInterface::Page::Own; }
+    std::uint32_t access(GICv3::CPUInterface::PageAccess access, Software by, GICv3::CPUInterface::Page page)
+    {
+        EXPECT_TRUE(core.interface.accessPage(page, access, {.security = by == Secure ? GICv3::secure : GICv3::nonSecure}));
+        return static_cast<std::uint32_t>(access.value);
+    }
+
+    Interface core;
+    kq::Signal maintenance;
+    bool isCalled = false;
+    const bool hasOneState;
+};
+
+class PageOfOlderController final : public Page {
+public:
+    PageOfOlderController(const char *style, unsigned version)
+        : gic(*GICStyle::make(style, 1, 64, version), [](unsigned, const GIC::Outputs &) {}, nullptr)
+    {
+    }
+
+    std::uint32_t read(unsigned offset, Software by) override
+    {
+        std::uint32_t value = 0;
+        gic.read(frameOf(by), offset, 4, value, {0, by != Secure});
+        return value;
+    }
+    void write(unsigned offset, std::uint32_t value, Software by) override { gic.write(frameOf(by), offset, 4, value, {0, by != Secure}); }
+    void restart() override
+    {
+        gic.setLocked(false);
+        gic.reset();
+        for (const bool nonSecure : {false, true})
+            gic.write(GIC::Frame::Distributor, 0, 4, 1, {0, nonSecure});
+    }
+    void interrupt(bool isGroup1) override
+    {
+        constexpr std::uint32_t bit = 1u << sharedInterrupt % 32;
+        for (const auto &[offset, value] : {std::pair{0x84u, isGroup1 ? bit : 0}, {0x400 + sharedInterrupt, priorityIn(isGroup1)}, {0x104, bit}, {0x204, bit}})
+            gic.write(GIC::Frame::Distributor, offset, 4, value, {});
+    }
+    bool hasEnded(bool) override
+    {
+        std::uint32_t active = 0;
+        gic.read(GIC::Frame::Distributor, 0x304, 4, active, {});
+        return !active;
+    }
+    char signal(Software to) override
+    {
+        const GIC::Outputs &outputs = gic.getOutputs(0);
+        return (to == Guest ? outputs.virtualFiq : outputs.fiq) ? 'F' : (to == Guest ? outputs.virtualIrq : outputs.irq) ? 'I' : '-';
+    }
+    void lock() override { gic.setLocked(true); }
+    void writeForHypervisor(unsigned offset, std::uint32_t value) override { gic.write(GIC::Frame::Hypervisor, offset, 4, value, {}); }
+    bool callsHypervisor() override { return gic.getOutputs(0).maintenance; }
+
+private:
+    static GIC::Frame frameOf(Software software) { return software == Guest ? GIC::Frame::Guest : GIC::Frame::Interface; }
+
+    GIC gic;
+};
+
+struct PagePermissions : testing::Test {
+    PageOfInterface version3{false}, withOneState{true}, version2{false, true};
+    PageOfOlderController older{"pravo-dimor", 8}, oldest{"pravo-dabro", 0};
+    Page *const pages[5] = {&version3, &withOneState, &version2, &older, &oldest};
+};
+
+}
+
+// A word for each page: version 3 with two security states and with one, version 2, and the older controllers of versions 2 and 1. After a
+// write of Secure software, of Non-secure software, and of Secure software while the configuration is locked, Secure and Non-secure software
+// read the written value ("="), another one ("~") or the old one ("-").
+TEST_F(PagePermissions, OfRegisters)
+{
+    const struct {
+        const char *name;
+        std::uint32_t control; // GICC_CTLR
+        unsigned offset;
+        std::uint32_t before, written;
+        std::string outcomes;
+    } registers[] = {
+        {"GICC_CTLR, bit 0", 0, 0, 0, 1, "=-~==- ====== =-~=-- =-~=-- =-~==-"},
+        {"GICC_CTLR, bit 1", 0, 0, 0, 2, "=~--=~ ====== =~--=~ =~--=~ =~--=~"},
+        {"GICC_CTLR, bit 3", 0, 0, 0, 8, "=---=- ====== =----- =----- =---=-"},
+        {"GICC_CTLR, bit 4", 0, 0, 0, 0x10, "=---=- ====== =----- =----- =---=-"},
+        {"GICC_CTLR, bit 9", 0, 0, 0, 0x200, "=-~==- ====== =-~=-- =-~=-- ------"},
+        {"GICC_CTLR, bit 10", 0, 0, 0, 0x400, "=~--=~ ------ =~--=~ =~--=~ ------"},
+        {"GICC_PMR", 0, 4, 0xF0, 0xC0, "=~~==~ ====== =~~==~ =~~==~ =~~==~"},
+        {"GICC_PMR of Secure software", 0, 4, 0x40, 0x60, "=---=- ====== =---=- =---=- =---=-"},
+        {"GICC_BPR", 0, 8, 3, 5, "=--==- ====== =--==- =--==- =--==-"},
+        {"GICC_BPR, common", 0x10, 8, 3, 5, "=~--=~ ====== =~--=~ =~--=~ =~--=~"},
+        {"GICC_ABPR", 0, 0x1C, 4, 5, "====== ====== =---=- =---=- =---=-"},
+        {"GICC_APR0", 0, 0xD0, 0, 1 << 8, "=--==- ====== =--==- =--==- ------"},
+        {"GICC_NSAPR0", 0, 0xE0, 0, 1 << 24, "=---=- ====== =---=- =---=- ------"},
+    };
+    for (const auto &[name, control, offset, before, written, expected] : registers) {
+        std::string outcomes;
+        for (Page *const page : pages) {
+            outcomes += outcomes.empty() ? "" : " ";
+            for (const auto &[writer, isLocked] : {std::pair{Secure, false}, {NonSecure, false}, {Secure, true}}) {
+                page->restart();
+                page->write(0, control, Secure);
+                page->write(offset, before, Secure);
+                const std::uint32_t old[] = {page->read(offset, Secure), page->read(offset, NonSecure)};
+                if (isLocked)
+                    page->lock();
+                page->write(offset, written, writer);
+                for (const Software reader : {Secure, NonSecure}) {
+                    const std::uint32_t now = page->read(offset, reader);
+                    outcomes += now == old[reader] ? '-' : (now & (before | written)) == written ? '=' : '~';
+                }
+            }
+        }
+        EXPECT_EQ(outcomes, expected) << name;
+    }
+}
+
+// The same words. Their characters say by which signal the interrupt comes; whether software sees it as pending by a register and its alias for
+// group 1 (GICC_HPPIR, GICC_AHPPIR), takes it (GICC_IAR, GICC_AIAR), and drops its priority (GICC_EOIR, GICC_AEOIR); whether it sees that priority
+// (GICC_RPR), and ends the interrupt (GICC_DIR). That of a guest stands for an interrupt of Non-secure software, which ends, too. Version 1 has
+// no guests.
+TEST_F(PagePermissions, OfInterrupts)
+{
+    constexpr unsigned control = 0, mask = 4, acknowledge = 0xC, end = 0x10, running = 0x14, highest = 0x18, deactivate = 0x1000;
+    constexpr unsigned aliasedAcknowledge = 0x20, aliasedEnd = 0x24, aliasedHighest = 0x28;
+    constexpr std::uint32_t bothGroups = 3, fiqForGroup0 = 8, splitsEnds = 0x600, none = 1023;
+    const struct {
+        const char *name;
+        Software software;
+        bool isGroup1;
+        std::string outcomes;
+    } cases[] = {
+        {"Secure software, group 0", Secure, false, "F=-=-=-== F=-=-=-== F=-=-=-== F=-=-=-== F=~=~=-=-"},
+        {"Secure software, group 1", Secure, true, "I~=~=-=== I~=~=-=== I~=~=-=== I~=~=-=== I~~~~--=-"},
+        {"Non-secure software, group 0", NonSecure, false, "F-------- F=-=-=-== F-~-~---- F-~-~---- F-~-~----"},
+        {"Non-secure software, group 1", NonSecure, true, "I======~= I~=~=-=== I=~=~=-~= I=~=~=-~= I=~=~=-~-"},
+        {"a guest, group 0", Guest, false, "F=-=-==== F=-=-==== F=-=-==== F=-=-==== -~~~~----"},
+        {"a guest, group 1", Guest, true, "I~=~===== I~=~===== I~=~===== I~=~===== -~~~~----"},
+    };
+    for (const auto &[name, software, isGroup1, expected] : cases) {
+        std::string outcomes;
+        const Software owner = software == Guest ? Guest : isGroup1 ? NonSecure : Secure;
+        for (Page *const page : pages) {
+            const auto begin = [&, software = software, isGroup1 = isGroup1](bool takes) {
+                page->restart();
+                for (const Software each : {Secure, Guest}) {
+                    page->write(mask, 0xF8, each);
+                    page->write(control, bothGroups | fiqForGroup0 | splitsEnds, each);
+                }
+                page->interrupt(isGroup1 || software == Guest);
+                if (software == Guest) {
+                    page->read(acknowledge, NonSecure);
+                    page->giveToGuest(isGroup1);
+                }
+                if (takes)
+                    for (const unsigned reg : {acknowledge, aliasedAcknowledge}) // with one state, everybody takes group 1 by the alias
+                        page->read(reg, owner);
+            };
+            const auto addRead = [&, software = software](unsigned reg, std::uint32_t whole, std::uint32_t nothing) {
+                const std::uint32_t value = page->read(reg, software);
+                outcomes += value == whole ? '=' : value == nothing ? '-' : '~';
+            };
+            outcomes += outcomes.empty() ? "" : " ";
+            begin(false);
+            outcomes += page->signal(software);
+            for (const unsigned reg : {highest, aliasedHighest, acknowledge, aliasedAcknowledge}) {
+                begin(false);
+                addRead(reg, sharedInterrupt, none);
+            }
+            for (const unsigned reg : {end, aliasedEnd}) {
+                const auto isRunning = [&, software = software, isGroup1 = isGroup1] { return page->read(running, software == Guest ? Guest : Secure) == priorityIn(isGroup1); };
+                begin(true);
+                const bool hasBegun = isRunning();
+                page->write(reg, sharedInterrupt, software);
+                outcomes += hasBegun && !isRunning() ? '=' : '-';
+            }
+            begin(false);
+            page->write(control, 0, software == Guest ? Guest : Secure);
+            EXPECT_EQ(page->signal(software), '-') << name << ", which is off";
+            EXPECT_NE(page->read(acknowledge, owner), sharedInterrupt) << name << ", which is off";
+            begin(true);
+            addRead(running, priorityIn(isGroup1), 0);
+            page->write(deactivate, sharedInterrupt, software);
+            outcomes += page->hasEnded(isGroup1 || software == Guest) ? '=' : '-';
+        }
+        EXPECT_EQ(outcomes, expected) << name;
+    }
+}
+
+// A hypervisor has given its guest an interrupt, and wants to be called when there are few others.
+TEST_F(PagePermissions, OfHypervisorsAndGuests)
+{
+    constexpr unsigned control = 0, guestControl = 8, firstList = 0x100;
+    constexpr std::uint32_t isOn = 1, callsWhenFewAreLeft = 2, isPending = 1 << 28, priority = 0x10 << 23, inGroup1 = 1 << 30;
+    const struct {
+        const char *what;
+        std::uint32_t control, guestControl; // the guest's groups, and its priority mask
+        bool isCalled, isInterrupted;
+    } cases[] = {
+        {"all is on", isOn | callsWhenFewAreLeft, 0xF8000002, true, true},
+        {"no call is wanted", isOn, 0xF8000002, false, true},
+        {"the interface is off", callsWhenFewAreLeft, 0xF8000002, false, false},
+        {"the guest's group is off", isOn, 0xF8000001, false, false},
+        {"the guest masks it", isOn, 0x80000002, false, false},
+    };
+    for (Page *const page : {pages[0], pages[2], pages[3]})
+        for (const auto &[what, hypervisors, guests, isCalled, isInterrupted] : cases) {
+            page->restart();
+            page->writeForHypervisor(control, hypervisors);
+            page->writeForHypervisor(guestControl, guests);
+            page->writeForHypervisor(firstList, isPending | priority | inGroup1 | sharedInterrupt);
+            EXPECT_EQ(page->callsHypervisor(), isCalled) << what;
+            EXPECT_EQ(page->signal(Guest) != '-', isInterrupted) << what;
+        }
+}
