@@ -23,7 +23,7 @@ template <class A, class Access>
 struct PageEntry {
     PageState<A, Access> *page = nullptr; // owned
     std::uint8_t *hostPage = nullptr;     // byte 0 of the page, while all of it may be accessed directly
-    // Which accesses may go to hostPage besides plain aligned ones:
+    // Which accesses may go to host memory besides plain aligned ones. When direct access ends, the old answers stay.
     std::uint8_t allowsUnaligned = 0;  // not for Device memory
     std::uint8_t allowsAtomics = 0;    // not where memory performs atomic operations itself, or refuses them
     std::uint8_t allowsExclusives = 0; // not where a monitor watches exclusive accesses

@@ -720,7 +720,6 @@ void PageState<A, Access>::beginDirectAccess(Record &record, std::uint8_t *host,
     grantedTo = &record;
     costOfGranted = entry.costPerByte = cost;
     entry.hostPage = host;
-    entry.allowsUnaligned = isNormal(record);
     if (entry.allowsUnaligned && !cost)
         owner.directAccessBegan(pageAddress, isRead<Access>, host);
     reviewExclusives();
@@ -758,10 +757,8 @@ void PageState<A, Access>::reviewExclusivesInParts(A address)
 template <class A, class Access>
 void PageState<A, Access>::endDirectAccess()
 {
-    if (!std::exchange(entry.hostPage, nullptr))
-        return;
-    entry.allowsExclusives = 0;
-    owner.directAccessEnded(pageAddress, isRead<Access>);
+    if (std::exchange(entry.hostPage, nullptr))
+        owner.directAccessEnded(pageAddress, isRead<Access>);
 }
 
 template <class A, class Access>
@@ -836,7 +833,7 @@ void PageState<A, Access>::borrowFrom(Channel<Access> &way)
     placeInWay = way.observers.append(this);
     openInParts();
     mayBeDirect = true;
-    entry.allowsExclusives = isUnmonitored(records[0]);
+    reviewExclusives();
 }
 
 template <class A, class Access>
@@ -847,7 +844,6 @@ void PageState<A, Access>::forgetLender()
     wayToLender->observers.remove(this, placeInWay);
     wayToLender = nullptr;
     records[0].endsInMemory = false; // a page with a lender has only one
-    entry.allowsExclusives = 0;
 }
 
 template <class A, class Access>
