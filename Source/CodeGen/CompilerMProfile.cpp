@@ -99,7 +99,7 @@ void Compiler::moveFloatingPointContext(bool isLoad, Reg rn)
 
 void Compiler::externalCoprocessor()
 {
-    raise(code, hostRoutine<&CoreState::raiseCoprocessorTrap>, currentSize, 0u);
+    raise(code, hostRoutine<&CoreStateM::callCoprocessor>, currentSize);
 }
 
 void Compiler::readSpecialRegister(Reg rd, std::uint32_t number)

@@ -222,7 +222,6 @@ public:
     virtual void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t call) = 0;
     virtual void raiseIllegalState(std::uint32_t size) = 0;
     virtual void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) = 0;
-    virtual void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     // accessMask: the bits of fpAccessTrapWord that stopped the instruction.
     virtual void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) = 0;
     // The memory system has recorded the fault.

@@ -299,7 +299,7 @@ public:
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
-    void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override; // executes the instruction if a coprocessor has it
+    void callCoprocessor(std::uint32_t size); // has it execute the instruction, or raises the fault that there is none
     // Called before a floating-point instruction, with those bits of fpAccessTrapWord that concern it. Saves registers if needed. The
     // reasons that remain go to raiseFPAccessTrap().
     std::uint32_t prepareFloatingPoint(std::uint32_t reasons);

@@ -209,7 +209,7 @@ void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
     setPC(pc + size);
 }
 
-void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
+void CoreStateM::callCoprocessor(std::uint32_t size)
 {
     const bool isDenied = coprocessors->isDenied();
     if (!isDenied && extensions && extensions->execute(size))

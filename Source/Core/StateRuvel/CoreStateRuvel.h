@@ -415,7 +415,6 @@ public:
     void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome);
     void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome);
     void raiseIllegalState(std::uint32_t returnOffset) override;
-    void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     std::uint64_t accessSyndrome = 0; // additional syndrome bits for a data abort
     void raisePrefetchAbort() override;

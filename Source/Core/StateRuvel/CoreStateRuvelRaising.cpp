@@ -185,20 +185,6 @@ void CoreStateRuvel::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uin
     takeCall({3, true}, returnOffset, isAArch32State() ? syndrome & onlyClass : syndrome);
 }
 
-void CoreStateRuvel::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome)
-{
-    const std::uint32_t coprocessor = syndrome & 15;
-    if (coprocessor < 14 && isBelowEnabledEL2()) {
-        const std::uint32_t access = cpacrEffective >> 2 * coprocessor & 3;
-        const bool allowed = access == 3 || (access == 1 && exceptionLevel == 1);
-        if (allowed && hasBit(hcptr.applied, coprocessor)) {
-            raiseTrapToLevel(2, syndrome);
-            return;
-        }
-    }
-    raiseUndefinedInstruction(returnOffset);
-}
-
 namespace {
 
 std::uint32_t granuleSyndrome(const FaultInfo &fault, std::uint32_t abort)

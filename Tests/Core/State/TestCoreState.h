@@ -23,7 +23,6 @@ struct TestCoreState : CoreState {
     void raiseDivideByZero(std::uint32_t) override { raised = "division by zero"; }
     void endSoftwareStep() override {}
     void raiseBreakpoint(std::uint32_t, std::uint32_t) override { raised = "breakpoint"; }
-    void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raised = "coprocessor trap"; }
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t, std::uint32_t) override { raised = "floating-point trap"; }
     void raiseDataAbort(std::uint32_t, std::uint32_t) override { raised = "data abort"; }
     void raisePrefetchAbort() override { raised = "prefetch abort"; }
