@@ -1059,7 +1059,7 @@ constexpr std::uint32_t readStatus = 0xE10F0000, readPc = 0xE1A0000F;
 // Debuggers read and choose the instruction set of the program. Other instructions of theirs leave its PC alone.
 TEST(Halting, DebuggersFindT32CodeBeforeVersion8)
 {
-    constexpr std::uint32_t thumbLoop = 0x200, otherLoop = 0x300, t32 = 1 << 5, writeStatus = 0xE12FF000, toSystemMode = 0xE321F0DF, exchange = 0xE12FFF10;
+    constexpr std::uint32_t thumbLoop = 0x200, otherLoop = 0x300, t32 = 1 << 5, isUndefined = 1 << 8, writeStatus = 0xE12FF000, toSystemMode = 0xE321F0DF, exchange = 0xE12FFF10;
     Pravo32Kernel kernel;
     kernel.mov(3, thumbLoop | 1);
     kernel.word(0xE12FFF13); // bx r3
@@ -1077,6 +1077,8 @@ TEST(Halting, DebuggersFindT32CodeBeforeVersion8)
     debugger.execute(toSystemMode);
     EXPECT_TRUE(debugger.result(readStatus) & t32);
     EXPECT_EQ(debugger.result(readPc), thumbLoop + 4);
+    debugger.execute(0xEE740F15); // mrc p15, 3, r0, c4, c5, 0: DSPSR, which only version 8 has
+    EXPECT_TRUE(debugger.read(EDSCR) & isUndefined);
     debugger.execute(0xE3A00C03); // mov r0, #otherLoop
     debugger.execute(exchange);
     debugger.write(EDSCR, haltingDebug);
