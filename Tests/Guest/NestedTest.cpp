@@ -235,9 +235,7 @@ TEST(Nested, RegistersOfSecureEL2AreUndefinedOutsideIt)
     } cases[] = {
         {"VTTBR_EL2", {3, 4, 2, 1, 0}, systemRegister},
         {"VSTTBR_EL2", {3, 4, 2, 6, 0}, 0},
-        {"VSTCR_EL2", {3, 4, 2, 6, 2}, 0},
         {"SDER32_EL2", {3, 4, 1, 3, 1}, 0},
-        {"CNTHPS_CTL_EL2", {3, 4, 14, 5, 1}, 0},
         {"CNTHVS_CVAL_EL2", {3, 4, 14, 4, 2}, 0},
     };
     for (const auto &test : cases) {

@@ -314,10 +314,31 @@ TEST(Realms, TraceToolsLearnWhetherMemoryHasTheNonSecureBit)
     }
 }
 
+constexpr int runs = 7, permissionFault = 0x0D;
+
+// Has a level read and then execute what lies behind the first gigabyte, on behalf of a realm. Returns "runs", or the reason of the fault.
+static int executeBehindGigabyte(GuestProgram &program, unsigned level, std::uint64_t handler, SysRegEncoding syndrome)
+{
+    program.set(scrEl3, 1ull << 62 | 1 << 10 | 1);
+    program.set(spsrEl3, 0x3C1 | level << 2);
+    program.set(elrEl3, 0x400);
+    program.eret();
+    program.at(0x400);
+    program.mov(9, (1 << 30) + 0x800);
+    program.load(5, 9);
+    program.word(0xD61F0120); // br x9
+    program.at(0x800);
+    program.mov(5, runs);
+    program.exit(5);
+    program.exitWith(handler, syndrome, 0, 6);
+    host::Machine machine("QOR_Sarn-A_MP", withRealms);
+    program.loadInto(machine);
+    return machine.run(100'000).exitCode;
+}
+
 TEST(Realms, TheMonitorExecutesNothingOfOthers)
 {
-    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x701, nonSecure = 1 << 5, upperBit = 1 << 11;
-    constexpr int runs = 7, permissionFault = 0x0D;
+    constexpr std::uint64_t table = 0x10000, block = 0x701, nonSecure = 1 << 5, upperBit = 1 << 11;
     const struct {
         const char *whose;
         std::uint64_t space;
@@ -338,21 +359,7 @@ TEST(Realms, TheMonitorExecutesNothingOfOthers)
         program.isb();
         program.set(sctlr, 0x30C51835);
         program.isb();
-        program.set(scrEl3, 1ull << 62 | 1 << 10 | 1);
-        program.set(spsrEl3, 0x3C1 | test.level << 2);
-        program.set(elrEl3, 0x400);
-        program.eret();
-        program.at(0x400);
-        program.mov(9, gigabyte + 0x800);
-        program.load(5, 9);
-        program.word(0xD61F0120); // br x9
-        program.at(0x800);
-        program.mov(5, runs);
-        program.exit(5);
-        program.exitWith(0x1200, esr, 0, 6);
-        host::Machine machine("QOR_Sarn-A_MP", withRealms);
-        program.loadInto(machine);
-        EXPECT_EQ(machine.run(100'000).exitCode, test.outcome) << test.whose;
+        EXPECT_EQ(executeBehindGigabyte(program, test.level, 0x1200, esr), test.outcome) << test.whose;
     }
 }
 
@@ -383,8 +390,7 @@ TEST(Realms, HypervisorsAndFirmwareHearOfMemoryOfOthers)
 TEST(Realms, ExecuteNothingOutside)
 {
     constexpr SysRegEncoding hcr{3, 4, 1, 1, 0}, vbarEl2{3, 4, 12, 0, 0}, esrEl2{3, 4, 5, 2, 0}, vttbr{3, 4, 2, 1, 0}, vtcr{3, 4, 2, 1, 2};
-    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x7FD, realm = 1ull << 62 | 1, outside = 1ull << 55;
-    constexpr int runs = 7, permissionFault = 0x0D;
+    constexpr std::uint64_t table = 0x10000, block = 0x7FD, outside = 1ull << 55;
     for (const auto &[place, outcome] : {std::pair{std::uint64_t{0}, runs}, {outside, permissionFault}}) {
         GuestProgram program;
         program.data(table, block);
@@ -393,19 +399,6 @@ TEST(Realms, ExecuteNothingOutside)
         program.set(vttbr, table);
         program.set(vtcr, 1u << 31 | 2 << 16 | 1 << 6 | 25);
         program.set(hcr, 1ull << 31 | 1);
-        program.set(scrEl3, realm | 1 << 10);
-        program.set(spsrEl3, 0x3C5);
-        program.set(elrEl3, 0x400);
-        program.eret();
-        program.at(0x400);
-        program.mov(9, gigabyte + 0x800);
-        program.word(0xD61F0120); // br x9
-        program.at(0x800);
-        program.mov(5, runs);
-        program.exit(5);
-        program.exitWith(0x3400, esrEl2, 0, 6);
-        host::Machine machine("QOR_Sarn-A_MP", withRealms);
-        program.loadInto(machine);
-        EXPECT_EQ(machine.run(100'000).exitCode, outcome);
+        EXPECT_EQ(executeBehindGigabyte(program, 1, 0x3400, esrEl2), outcome);
     }
 }
