@@ -66,7 +66,7 @@ std::span<const qx::FrameRow<Consolidator>> Consolidator::registerRows()
         {0x010, "GMSI_DISTBASER", qx::get<&C::distributor>, qx::set<&C::writeDistributor>, {.bytes = 8}},
         {0x080, "GMSI_ICFGR#", [](C &c, const Access &access) -> std::uint64_t { return c.edges[access.index] & (access.security == nonSecure ? c.nonSecures[access.index] : ~0u); },
          qx::set<&C::writeKinds>, {.count = maxWords, .exists = exists}},
-        {0x100, "GMSI_GROUPR#", [](C &c, const Access &access) -> std::uint64_t { return c.hasSecurity && access.security == secure ? c.nonSecures[access.index] : 0; },
+        {0x100, "GMSI_GROUPR#", [](C &c, const Access &access) -> std::uint64_t { return access.security == secure ? c.nonSecures[access.index] : 0; },
          qx::set<&C::writeGroups>, {.count = maxWords, .exists = exists}},
     };
     return rows;

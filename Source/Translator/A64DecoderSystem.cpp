@@ -71,10 +71,6 @@ void A64Decoder::decodeProcessStateWrite()
     const std::uint32_t op1 = bits(18, 16), op2 = bits(7, 5), immediate = bits(11, 8);
     const std::uint64_t flag = immediate & 1;
     const bool privileged = state.exceptionLevel >= 1;
-    // Fields that can't be written in Debug state.
-    constexpr std::uint32_t lockedWhileHalted = 0x103C01;
-    const auto isWritable = [this](unsigned field) { return !state.debugState || !testBit(lockedWhileHalted, field); };
-    enum { SsbsField = 10, UaoField, DitField, PanField, DaifField, SpselField };
     if (bits(4, 0) != 31)
         return replaceWithUndefined();
 
@@ -95,19 +91,19 @@ void A64Decoder::decodeProcessStateWrite()
         expectZero(11, 8);
         return emit<&Op::convertFlagsToExternal>();
     case 003:
-        if (!features.hasPstateUao || !privileged || !isWritable(UaoField))
+        if (!features.hasPstateUao || !privileged || state.debugState)
             break;
         failTransaction(transactionError, "MSR UAO");
         synchronizes = true;
         return emit<&Op::setUserAccessOverride>(flag != 0);
     case 004:
-        if (!features.hasPstatePan || !privileged || !isWritable(PanField))
+        if (!features.hasPstatePan || !privileged || state.debugState)
             break;
         failTransaction(transactionError, "MSR PAN");
         synchronizes = true;
         return emit<&Op::setPrivilegedAccessNever>(flag != 0);
     case 005:
-        if (!privileged || !isWritable(SpselField))
+        if (!privileged)
             break;
         return writeProcessState(1, immediate, "MSR SPSel");
     case 010:
@@ -117,11 +113,11 @@ void A64Decoder::decodeProcessStateWrite()
             emitCheck<&Op::allInterruptMaskTrapCheck>();
         return writeProcessState(0x2000, flag << 13);
     case 031:
-        if (features.pstateSsbsType != 2 || !isWritable(SsbsField))
+        if (features.pstateSsbsType != 2 || state.debugState)
             break;
         return writeProcessState(0x1000, flag << 12, "MSR SSBS");
     case 032:
-        if (!features.hasPstateDit || !isWritable(DitField))
+        if (!features.hasPstateDit || state.debugState)
             break;
         return writeProcessState(0x1000000, flag << 24, "MSR DIT");
     case 034:
@@ -131,8 +127,6 @@ void A64Decoder::decodeProcessStateWrite()
             return;
         return writeProcessState(0x2000000, flag << 25, "MSR TCO");
     case 036: case 037:
-        if (!isWritable(DaifField))
-            break;
         if (state.exceptionLevel == 0) {
             constexpr std::uint32_t trappedMsr = 0x620013E0;
             emitCheck<&Op::pstateDaifAccessCheck>(trappedMsr | (op2 << 3 | op1) << 14 | immediate << 1);

@@ -453,13 +453,12 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
 std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained)
 {
     std::uint32_t fault = None;
-    const bool areHidden = isChained && !(returnCode & fromSecure); // an earlier exception has hidden them already
-    if (returnCode & toSecure && target == Secure && areHidden)
+    if (returnCode & toSecure && isChained && !(returnCode & fromSecure)) // an earlier exception has hidden them already
         returnCode &= ~withoutHidden;
     if (target == Secure)
         return fault;
     if (returnCode & toSecure) {
-        if (returnCode & withoutHidden && !areHidden) {
+        if (returnCode & withoutHidden) {
             const bool toHandler = !(returnCode & toThread);
             const std::uint32_t stack = stackOf(Secure, toHandler);
             std::array<std::uint32_t, hiddenWords> words{signatureFor(returnCode)};

@@ -529,7 +529,7 @@ DebugUnitM::View DebugUnitM::viewOf(msecurity::State state) const
     if (isRestricted(state))
         return View::OfUnprivileged;
     // Unprivileged Secure code can be open to a debugger that has no rights in the Non-secure state.
-    return state == NonSecure && isRestricted(core.getSecurityState()) && !isAllowed(NonSecure) ? View::Nothing : View::Everything;
+    return isRestricted(core.getSecurityState()) && !isAllowed(NonSecure) ? View::Nothing : View::Everything;
 }
 
 // DCRSR: reads or writes a register, by the number that debuggers use for it.

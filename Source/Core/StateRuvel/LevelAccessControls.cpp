@@ -164,7 +164,7 @@ LevelAccessControls::LevelAccessControls(CoreStateRuvel &core)
     translationOfGuests = ofHypervisor(Ignored);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), Scr::NS); });
     secureOnly = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // unlike SCR.NS, this counts Monitor mode as Secure
-    el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
+    undefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned) { return !core.isSecureEL2Enabled(); });
     el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
         return level == 3 && !hasBit(scr(), Scr::NS) && !core.isSecureEL2Enabled();
     });

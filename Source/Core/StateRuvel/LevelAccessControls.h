@@ -57,7 +57,7 @@ public:
     // For hypervisors' operations of AArch32 in Secure modes other than Monitor mode: on their own translations (ATS1H, TLBI...H), and on
     // the TLB entries of their guests (TLBIALLNSNH, TLBIIPAS2)
     Rule hypTranslation, translationOfGuests;
-    Rule el3UndefIfNoSecureEl2;        // for registers of Secure EL2
+    Rule undefIfNoSecureEl2;         // for registers of Secure EL2
     Rule el3UndefIfNoEl2ForNsBitState; // UNDEFINED at EL3 if the security state that SCR.NS selects has no EL2
     Rule hostVirtualisationEnabled;  // for the names with which a host hypervisor accesses its guest's registers
     Rule cntpsControl;               // the Secure physical timer

@@ -119,7 +119,7 @@ std::uint64_t MemoryPartitions::readContext(std::uint32_t level) const
     if (level != 1 && level != 2)
         return value;
     value |= highestContext() & bit(enable);
-    if (level == 1 && core.features.hasEL3 && isSecure())
+    if (level == 1 && isSecure())
         value |= contexts[3] & bit(forceNonSecure);
     return value | (hasAlternative(level) ? bit(isAlternative) : 0);
 }

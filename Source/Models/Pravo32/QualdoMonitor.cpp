@@ -71,8 +71,8 @@ constexpr Row rows[] = {
 
 class CounterRegister final : public SystemRegister<std::uint32_t> {
 public:
-    CounterRegister(Monitor &counters, const SysCoproc &registers, const Row &row)
-        : SystemRegister({}, {}), counters(counters), registers(registers), row(row)
+    CounterRegister(Monitor &counters, const Row &row)
+        : SystemRegister({}, {}), counters(counters), row(row)
     {
     }
 
@@ -83,11 +83,7 @@ public:
         return AccessOutcome::Allowed;
     }
     AccessOutcome checkRead(std::uint32_t, bool isNonSecure, unsigned level) override { return outcome(row.read && isOpen(isNonSecure, level)); }
-    AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
-    {
-        const bool isLocked = row.rule == Row::Access && bank == 0 && registers.cp15sDisable;
-        return outcome(!isLocked && isOpen(isNonSecure, level));
-    }
+    AccessOutcome checkWrite(std::uint32_t, bool isNonSecure, unsigned level) override { return outcome(isOpen(isNonSecure, level)); }
 
 private:
     static AccessOutcome outcome(bool isAllowed) { return isAllowed ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
@@ -101,7 +97,6 @@ private:
     }
 
     Monitor &counters;
-    const SysCoproc &registers;
     const Row &row;
 };
 
@@ -112,7 +107,7 @@ QualdoMonitor::QualdoMonitor(kq::Component &cluster, CoreStateRuvel &core, SysCo
 {
     alarms.onEnd = [this](unsigned, unsigned alarm) { ended(alarm); };
     for (const Row &row : rows)
-        registers.addRegister32(row.name, row.encoding, std::make_shared<CounterRegister>(*this, registers, row));
+        registers.addRegister32(row.name, row.encoding, std::make_shared<CounterRegister>(*this, row));
     for (unsigned counter = Cycles; const char *const name : {"val_reset", "val_irq", "val_fiq"})
         cluster.publishPeerPort(name, outputs[counter++]);
 }

@@ -11,7 +11,7 @@ using Regime = vmsa::TranslationRegisters;
 bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasContextIdOfEL2(const CoreFeatures &features) { return features.hasEL2 && features.debug.level >= 4; } // for breakpoints
 
-constexpr Rule *noSecureEL2 = trap<&LevelAccessControls::el3UndefIfNoSecureEl2>;
+constexpr Rule *noSecureEL2 = trap<&LevelAccessControls::undefIfNoSecureEl2>;
 
 bool hasRegistersInMemory(const CoreFeatures &features) { return features.hasVncrEL2; }
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
