@@ -185,6 +185,20 @@ TEST(ErrorRecords, InjectAFaultWhenItIsDue)
     EXPECT_EQ(program.run(errors).exitCode, 168);
 }
 
+TEST(ErrorRecords, CountDownToFaultsOnlyWhereTheyCanInjectThem)
+{
+    GuestProgram program;
+    for (const unsigned record : {0, 1}) {
+        program.set(errselr, record);
+        program.isb();
+        program.set(erxpfgcdn, 5);
+        program.mrs(6 + record, erxpfgcdn);
+    }
+    program.add(5, 6, 7, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, errors), "5");
+}
+
 TEST(ErrorRecords, RefuseWhatNoCoreCanHave)
 {
     const struct { const char *features, *message; } cases[] = {

@@ -336,6 +336,28 @@ TEST(Features, SignPointersWithKeysThatCount)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}, {"has_delayed_sysreg", isLate ? "1" : "0"}}), isLate ? "5" : "9");
 }
 
+TEST(Features, CheckWhatTheyHaveSigned)
+{
+    constexpr SysRegEncoding keyLow[] = {{3, 0, 2, 1, 0}, {3, 0, 2, 1, 2}}, sctlrEL3{3, 6, 1, 0, 0};
+    constexpr std::uint64_t usesKeys = 0x30C50830 | 3ull << 30;
+    constexpr unsigned checks = 4; // a bit of the instruction's number
+    for (const unsigned sign : {8, 10, 24, 25, 26, 27}) { // pacia1716, pacib1716, paciaz, paciasp, pacibz, pacibsp
+        const auto hint = [](unsigned number) { return 0xD503201F | number << 5; };
+        const unsigned pointer = sign < 16 ? 17 : 30;
+        GuestProgram program;
+        program.set(sctlrEL3, usesKeys);
+        program.set(keyLow[sign >> 1 & 1], 7);
+        program.isb();
+        program.mov(pointer, 42);
+        program.word(hint(sign));
+        program.extract(6, pointer, 48, 16);
+        program.branchIfZero(6, program.here() + 8); // it isn't signed
+        program.word(hint(sign | checks));
+        program.exit(pointer);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}}), "42") << sign;
+    }
+}
+
 // Software needs an ISB between an address translation instruction and a read of its result. Cores with late registers show where it
 // forgot that.
 TEST(Features, LateRegistersShowTranslationsBehindASynchronisation)

@@ -836,6 +836,22 @@ TEST(PerformanceMonitor, HasEventCountersOf64BitsFromVersion85On)
     }
 }
 
+TEST(PerformanceMonitor, LetsEachOwnerChooseHowLongItsCountersAre)
+{
+    constexpr SysRegEncoding pmswinc{3, 3, 9, 12, 4}, pmovsclr{3, 3, 9, 12, 3};
+    constexpr std::uint64_t longOfGuests = 1 << 7, longOfHypervisor = 1 << 26, hypervisorsFromOneOn = 1 | 1 << 7, atEL2 = 1 << 27, el2 = 0x3C9;
+    for (const auto &[guests, hypervisors, overflowed] : {std::tuple{std::uint64_t{0}, std::uint64_t{0}, "3"}, {longOfGuests, 0, "2"}, {0, longOfHypervisor, "1"}}) {
+        LeveledProgram program({{mdcrEL2, hypervisorsFromOneOn | hypervisors}, {eventType(0), atEL2}, {eventType(1), atEL2}, {eventCount(0), ~0u}, {eventCount(1), ~0u}}, el2);
+        program.set(pmcntenset, 3);
+        program.set(pmcr, 1 | guests);
+        program.isb();
+        program.set(pmswinc, 3);
+        program.mrs(5, pmovsclr);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), overflowed);
+    }
+}
+
 TEST(PerformanceMonitor, CanStopCyclesOnlyWhereCountingCanBeProhibited)
 {
     constexpr unsigned whenProhibited = 5;
