@@ -5,6 +5,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Framework/Signal.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/Pravo32Kernel.h"
 
 #include <gtest/gtest.h>
 
@@ -943,5 +944,29 @@ TEST(Exceptions, ApplicationsOfAHypervisorHaveNoVirtualInterrupts)
         program.mov(5, 1);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program), outcome);
+    }
+}
+
+// Before version 7 had hypervisors, software in Monitor mode could make up interrupts for Non-secure software.
+TEST(Exceptions, TheMonitorMakesUpInterruptsForNonSecureSoftwareAlone)
+{
+    using Kernel = Pravo32Kernel;
+    constexpr Cp15Encoding vcr{1, 0, 1, 3}, vir{12, 0, 1, 1};
+    constexpr std::uint32_t irq = 1 << 7, irqToMonitor = 1 << 1, isNonSecure = 1 << 0, unmaskInSupervisorMode = 0xF10A0093;
+    for (const auto &[state, expected] : {std::pair{0u, "0"}, {isNonSecure, "9"}}) {
+        Kernel kernel;
+        kernel.cps(Kernel::Monitor);
+        kernel.set(vcr, irq);
+        kernel.set(vir, irq);
+        kernel.set(Kernel::scr, irqToMonitor | state);
+        kernel.word(unmaskInSupervisorMode);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        kernel.at(Kernel::IrqVector);
+        kernel.branch(0x3000);
+        kernel.at(0x3000);
+        kernel.mov(4, 9);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMP"), expected);
     }
 }

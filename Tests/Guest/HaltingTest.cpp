@@ -698,7 +698,8 @@ TEST(Halting, ProcessStateIsLockedWhileTheCoreIsHalted)
         {"mrs nzcv", 0xD53B4200, false},      {"msr daif", 0xD51B4220, false},  {"mrs ssbs", 0xD53B42C0, false},
         {"mrs uao", 0xD5384280, false},       {"msr uao", 0xD5184280, true},    {"mrs pan", 0xD5384260, true},
         {"mrs dit", 0xD53B42A0, true},        {"mrs tco", 0xD53B42E0, false},   {"mrs dspsr_el0", 0xD53B4500, true},
-        {"msr pan, #1", 0xD500419F, false},
+        {"msr pan, #1", 0xD500419F, false},   {"msr uao, #1", 0xD500417F, false}, {"msr ssbs, #1", 0xD503413F, false},
+        {"msr dit, #1", 0xD503415F, false},
     };
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"memory_tagging_support_level", "2"}, {"pstate_ssbs_type", "2"}});
     counting().loadInto(machine);

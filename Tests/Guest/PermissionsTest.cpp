@@ -93,6 +93,8 @@ const Control watchers[] = {
     {"SDER32_EL3", {3, 6, 1, 1, 1}, 0},
     {"PMCR_EL0", {3, 3, 9, 12, 0}, bits({0})},
     {"PMCNTENSET_EL0", {3, 3, 9, 12, 1}, bits({0, 6, 31})},
+    {"PMOVSCLR_EL0", {3, 3, 9, 12, 3}, bits({0, 6, 31})},
+    {"PMOVSSET_EL0", {3, 3, 9, 14, 3}, 0},
     {"PMEVTYPER0_EL0", {3, 3, 14, 12, 0}, 8 | bits({27})},
     {"PMEVTYPER6_EL0", {3, 3, 14, 12, 6}, 8 | bits({27})},
     {"PMCCFILTR_EL0", {3, 3, 14, 15, 7}, bits({27})},
@@ -183,7 +185,8 @@ enum Condition : unsigned {
     NotByGuests = 128, // SCR_EL3.FW and AW are 0: Non-secure software in AArch32 can't mask what goes to Monitor mode
     NMI = 256,         // of SCTLR_ELx, like the next one
     SPINTMASK = 512,
-    TGE = 1024, // of HCR_EL2
+    TGE = 1024,          // of HCR_EL2
+    MaskedByInput = 2048, // the platform holds FIQ and IRQ back
 };
 const struct {
     Core core;
@@ -264,11 +267,13 @@ public:
             enter(static_cast<std::uint32_t>((level & ~0x1C0u) | when(Masked, interrupt.mask) | when(ALLINT, bits({13}))));
             if (core.illegalState)
                 return '.';
+            core.inputs.drive(CoreSignal::InterruptMask, conditions & MaskedByInput);
             const bool waits = core.executeWFI() == 0;
             core.inputs.drive(input, !(conditions & MadeUp));
             const bool isWoken = waits && core.wfiWakePending;
             const char outcome = core.takePendingEvent() ? taker() : isWoken ? 'w' : core.exceptionLevel && core.readIsr() ? 'p' : '-';
             core.inputs.drive(input, false);
+            core.inputs.drive(CoreSignal::InterruptMask, false);
             return outcome;
         });
     }
@@ -363,6 +368,8 @@ private:
         core.setRunState(CoreRunState::Running);
         enterHighestLevel();
         set(controls, state, changes);
+        core.writeVBAR(vectors, 0); // of Secure software in AArch32
+        core.writeMVBAR(vectors + 0x2000);
         core.writeNsacr(static_cast<std::uint32_t>(valueOf({"NSACR", {}, bits({10, 11})}, state, changes)));
         core.instructionSynchronizationBarrier();
     }
@@ -407,7 +414,8 @@ private:
     {
         enter(level);
         core.eventRegister = false; // which a return sets
-        machine.run(1);
+        if (machine.run(1).end == host::Machine::Result::Failed)
+            return '!';
         const std::uint64_t pc = core.getCurrentPC();
         if (pc >= code)
             return '-';
