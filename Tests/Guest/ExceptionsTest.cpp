@@ -952,14 +952,14 @@ TEST(Exceptions, TheMonitorMakesUpInterruptsForNonSecureSoftwareAlone)
 {
     using Kernel = Pravo32Kernel;
     constexpr Cp15Encoding vcr{1, 0, 1, 3}, vir{12, 0, 1, 1};
-    constexpr std::uint32_t irq = 1 << 7, irqToMonitor = 1 << 1, isNonSecure = 1 << 0, unmaskInSupervisorMode = 0xF10A0093;
+    constexpr std::uint32_t irq = 1 << 7, irqToMonitor = 1 << 1, isNonSecure = 1 << 0, unmaskInUserMode = 0xF10A0090;
     for (const auto &[state, expected] : {std::pair{0u, "0"}, {isNonSecure, "9"}}) {
         Kernel kernel;
         kernel.cps(Kernel::Monitor);
         kernel.set(vcr, irq);
         kernel.set(vir, irq);
         kernel.set(Kernel::scr, irqToMonitor | state);
-        kernel.word(unmaskInSupervisorMode);
+        kernel.word(unmaskInUserMode);
         kernel.mov(4, 0);
         kernel.exit(4);
         kernel.at(Kernel::IrqVector);

@@ -351,10 +351,14 @@ TEST(Features, CheckWhatTheyHaveSigned)
         program.mov(pointer, 42);
         program.word(hint(sign));
         program.extract(6, pointer, 48, 16);
-        program.branchIfZero(6, program.here() + 8); // it isn't signed
         program.word(hint(sign | checks));
-        program.exit(pointer);
-        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}}), "42") << sign;
+        program.extract(7, pointer, 48, 16);
+        program.mov(5, 1);
+        program.branchIfZero(6, program.here() + 12);    // it wasn't signed
+        program.branchUnlessZero(7, program.here() + 8); // or isn't the pointer again
+        program.mov(5, 0);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}}), "0") << sign;
     }
 }
 

@@ -148,6 +148,7 @@ const struct {
      {{"has_qor_v9-2", "1"}, {"has_rme", "1"}, {"max_32bit_el", "-1"}, {"GICDISABLE", "0"}, {"has_v8_7_pmu_extension", "2"}, {"has_brbe", "1"}, {"has_trbe", "1"}},
      {
          {{{"SCR_EL3", bits({62})}}, {el0, el1, el2, el3}},
+         {{}, {el0, el1, el2}},
      }},
 };
 
