@@ -250,7 +250,7 @@ bool PerformanceMonitors::isClosed() const
 {
     constexpr unsigned watchesApplications = 1; // SDER32_EL3.SUNIDEN
     const CoreFeatures &features = core.features;
-    const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
+    const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && !core.nonSecure;
     const bool mayBeOpen = !features.debug.isClassic || hasBit(core.debugBackend->getAuthenticationStatus(), nonSecureWatched);
     if (!isSecure)
         return !mayBeOpen;
@@ -265,7 +265,7 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
     constexpr std::uint32_t version82 = 5; // of the debug architecture
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
-    const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
+    const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && !core.nonSecure;
     const bool isForbidden = isClosed() || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                              || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                                  && !(isHypervisors(index) && hasBit(monitor, countSecure)));

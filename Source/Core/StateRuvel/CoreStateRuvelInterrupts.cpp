@@ -100,7 +100,7 @@ bool CoreStateRuvel::mayTake(EventSource source, const Reception &reception) con
 bool CoreStateRuvel::evaluate(EventSource source)
 {
     const Reception reception = receptionOf(source);
-    if ((!aarch64 && !registerWidthOfLevel(reception.level)) || reception.level >= exceptionLevel)
+    if (!aarch64 || reception.level >= exceptionLevel)
         signalWfiWakeup(static_cast<std::uint32_t>(source));
     if (!mayTake(source, reception))
         return false;
