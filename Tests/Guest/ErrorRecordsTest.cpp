@@ -188,15 +188,13 @@ TEST(ErrorRecords, InjectAFaultWhenItIsDue)
 TEST(ErrorRecords, CountDownToFaultsOnlyWhereTheyCanInjectThem)
 {
     GuestProgram program;
-    for (const unsigned record : {0, 1}) {
-        program.set(errselr, record);
-        program.isb();
-        program.set(erxpfgcdn, 5);
-        program.mrs(6 + record, erxpfgcdn);
-    }
-    program.add(5, 6, 7, 4);
+    program.set(errselr, 0);
+    program.isb();
+    program.set(erxpfgcdn, 5);
+    program.mrs(5, erxpfgcdn);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, errors), "5");
+    EXPECT_EQ(outcomeOf(program, {{"has_ras", "2"}, {"has_qor_v8-4", "1"}, {"number_of_error_records", "1"}}), "0");
 }
 
 TEST(ErrorRecords, RefuseWhatNoCoreCanHave)
