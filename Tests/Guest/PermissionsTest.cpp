@@ -1,5 +1,5 @@
-// Tests who may do what: how an instruction ends at each exception level, in each state of a core, under each control that can trap it, and
-// who takes an interrupt.
+// Tests who may do what, at each exception level and in each state of a core, under the controls that decide it: how an instruction ends, who
+// takes an interrupt, whom counters and profilers see, and which modes software can reach.
 
 #include "Core/Component/Core.h"
 #include "Core/Performance/BranchRecords.h"
@@ -168,7 +168,7 @@ const struct Interrupt {
     std::string_view name;
     CoreSignal inputs[4]; // ordinary, virtual, with superpriority, and both
     std::uint32_t mask;   // in the process state
-    std::uint64_t toEL3, isMaskable, toEL2, madeUp, madeUpUrgent; // bits of SCR_EL3, HCR_EL2 and HCRX_EL2
+    std::uint64_t toEL3, isMaskable, toEL2, madeUp, superpriority; // two bits of SCR_EL3, two of HCR_EL2, and one of HCRX_EL2
 } interrupts[] = {
     {"FIQ", {CoreSignal::Fiq, CoreSignal::VirtualFiq, CoreSignal::NmiFiq, CoreSignal::NmiVirtualFiq}, bits({6}), bits({2}), bits({4}), bits({3}), bits({6}), bits({8})},
     {"IRQ", {CoreSignal::Irq, CoreSignal::VirtualIrq, CoreSignal::NmiIrq, CoreSignal::NmiVirtualIrq}, bits({7}), bits({1}), 0, bits({4}), bits({7}), bits({7})},
@@ -186,7 +186,7 @@ enum Condition : unsigned {
     NotByGuests = 128, // SCR_EL3.FW and AW are 0: Non-secure software in AArch32 can't mask what goes to Monitor mode
     NMI = 256,         // of SCTLR_ELx, like the next one
     SPINTMASK = 512,
-    TGE = 1024,          // of HCR_EL2
+    TGE = 1024,           // of HCR_EL2
     MaskedByInput = 2048, // the platform holds FIQ and IRQ back
 };
 const struct {
@@ -259,7 +259,7 @@ public:
         const Changes changes = {
             {"SCR_EL3", when(ToEL3, interrupt.toEL3) | when(NotByGuests, interrupt.isMaskable)},
             {"HCR_EL2", when(ToEL2, interrupt.toEL2) | when(MadeUp, interrupt.madeUp) | when(TGE, bits({27}))},
-            {"HCRX_EL2", (conditions & (MadeUp | Superpriority)) == (MadeUp | Superpriority) ? interrupt.madeUpUrgent : 0},
+            {"HCRX_EL2", (conditions & (MadeUp | Superpriority)) == (MadeUp | Superpriority) ? interrupt.superpriority : 0},
             {"SCTLR_EL1", masks}, {"SCTLR_EL2", masks}, {"SCTLR_EL3", masks},
         };
         const CoreSignal input = interrupt.inputs[conditions & (Virtual | Superpriority)];
@@ -416,7 +416,7 @@ private:
         enter(level);
         core.eventRegister = false; // which a return sets
         if (machine.run(1).end == host::Machine::Result::Failed)
-            return '!';
+            return '!'; // the machine has given up
         const std::uint64_t pc = core.getCurrentPC();
         if (pc >= code)
             return '-';
