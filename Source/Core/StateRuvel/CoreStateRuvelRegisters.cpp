@@ -105,9 +105,15 @@ constexpr std::uint32_t advancedSimdTrap = 1u << 15; // HCPTR.TASE and NSACR.NSA
 constexpr std::uint32_t traceTrap = 1u << 20;
 constexpr std::uint32_t floatingPointCoprocessors = 0xC00;
 
+// If NSACR denies Non-secure software a feature, HCPTR's trap for that feature is set there, whatever has been written.
+std::uint32_t forcedHypTraps(const CoreStateRuvel &core)
+{
+    const std::uint32_t nsacr = core.readNsacr();
+    return core.nonSecure ? (floatingPointCoprocessors & ~nsacr) | (nsacr & (advancedSimdTrap | traceTrap)) : 0;
 }
 
-// If NSACR denies Non-secure software a feature, HCPTR's trap for that feature reads as set there, whatever has been written.
+}
+
 void CoreStateRuvel::writeHCPTR(std::uint32_t value)
 {
     std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cptrEL2.writable);
@@ -120,12 +126,7 @@ void CoreStateRuvel::writeHCPTR(std::uint32_t value)
 
 std::uint32_t CoreStateRuvel::readHCPTR() const
 {
-    std::uint32_t value = hcptr.written.low;
-    if (nonSecure && !el3IsAArch64) {
-        value |= floatingPointCoprocessors & ~nsacr;
-        value |= nsacr & (advancedSimdTrap | traceTrap);
-    }
-    return value;
+    return hcptr.written.low | forcedHypTraps(*this);
 }
 
 void CoreStateRuvel::applyHCPTR()
@@ -454,7 +455,7 @@ bool CoreStateRuvel::isFpTrappedByEL1() const
 bool CoreStateRuvel::isFpTrappedByEL2() const
 {
     if (!hostExtension)
-        return hasBit(hcptr.applied, 10);
+        return hasBit(hcptr.applied.low | forcedHypTraps(*this), 10);
     const std::uint32_t enabled = hcptr.applied.low >> 20 & 3;
     return exceptionLevel == 0 && here.hostRegime ? enabled != 3 : !(enabled & 1);
 }
@@ -522,7 +523,7 @@ std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
     constexpr std::uint32_t vectors = 2, unitIdentification = 8, featureIdentification = 16;
     const bool isBelowTraps = isBelowEnabledEL2(), obeysEL2 = exceptionLevel < 3 && isEL2Enabled();
     return sumOf({
-        {obeysEL2 && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
+        {obeysEL2 && !isEL2AArch64() && hasBit(hcptr.applied.low | forcedHypTraps(*this), 15), vectors},
         {isBelowTraps && hasBit(hcr.applied, Hcr::TID0), unitIdentification},
         {isBelowTraps && hasBit(hcr.applied, Hcr::TID3), featureIdentification},
     });
