@@ -271,8 +271,8 @@ public:
             core.inputs.drive(CoreSignal::InterruptMask, conditions & MaskedByInput);
             const bool waits = core.executeWFI() == 0;
             core.inputs.drive(input, !(conditions & MadeUp));
-            const bool isWoken = waits && core.wfiWakePending;
-            const char outcome = core.takePendingEvent() ? taker() : isWoken ? 'w' : core.exceptionLevel && core.readIsr() ? 'p' : '-';
+            const bool hasEnded = !waits || core.wfiWakePending;
+            const char outcome = core.takePendingEvent() ? taker() : hasEnded ? 'w' : core.exceptionLevel && core.readIsr() ? 'p' : '-';
             core.inputs.drive(input, false);
             core.inputs.drive(CoreSignal::InterruptMask, false);
             return outcome;
