@@ -364,30 +364,6 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
     }
 }
 
-TEST(Halting, BreakpointsChooseLevels)
-{
-    constexpr std::uint32_t ofEL1 = 1 << 1, ofSecureEL2 = 3 << 14, enabled = 1 | 15 << 5;
-    constexpr std::uint64_t el2 = 0x3C9, secureHypervisor = 1 << 18;
-    const struct {
-        std::uint64_t world, level;
-        std::uint32_t control;
-        bool isHit;
-    } cases[] = {{nonSecure, el1, ofEL1, true}, {nonSecure, el2, ofEL1, false}, {nonSecure, el2, ofSecureEL2, false}, {secureHypervisor, el2, ofSecureEL2, true}};
-    for (const auto &test : cases) {
-        LeveledProgram program({{scrEL3, test.world | lowerIsAArch64}}, test.level);
-        program.branch(program.here());
-        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
-        program.loadInto(machine);
-        machine.run(1000);
-        ExternalDebugger debugger(machine);
-        debugger.write(EDSCR, haltingDebug);
-        debugger.write(DBGBVR0, codeEL1, 8);
-        debugger.write(DBGBCR0, enabled | test.control);
-        machine.run(1000);
-        EXPECT_EQ(debugger.status(), test.isHit ? byBreakpoint : running) << std::hex << test.world << ' ' << test.level << ' ' << test.control;
-    }
-}
-
 TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -675,17 +651,6 @@ TEST(Halting, EL3KeepsNonSecureDebuggersOut)
     EXPECT_EQ(debugger.read(EDPRSR) & 0x280, 0x280u) << "and says so";
 }
 
-TEST(Halting, WhoMayOnlyWatchACoreGetsNoBreakpoints)
-{
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    ExternalDebugger debugger(machine);
-    std::uint64_t value = 0;
-    EXPECT_TRUE(debugger.block.read(DBGBVR0, 8, value, {}));
-    debugger.block.debug.setInput(Input::Enable, false);
-    debugger.block.debug.setInput(Input::NonInvasiveEnable, true);
-    EXPECT_FALSE(debugger.block.read(DBGBVR0, 8, value, {}));
-}
-
 TEST(Halting, ProcessStateIsLockedWhileTheCoreIsHalted)
 {
     constexpr std::uint32_t intoX9 = 9;
@@ -868,78 +833,6 @@ TEST(Halting, SomeRegistersAreThereByChoice)
         debugger.write(EDACR, 0x12345678);
         EXPECT_EQ(debugger.read(EDACR), isThere ? 0x12345678u : 0u);
         EXPECT_EQ(debugger.read(EDDEVID) & saysSo, isThere ? saysSo : 0u);
-    }
-}
-
-// Which inputs of the platform a debugger needs to halt a core in each state, and to mask the interrupts that EL1 and EL3 take.
-TEST(Halting, NeedsThePlatformsPermission)
-{
-    constexpr Input inputs[] = {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable};
-    constexpr unsigned enable = 1, secure = 3, realm = 5, root = 15; // those that a state needs, as bits
-    constexpr std::uint32_t masksInterrupts = 3 << 22, haltsForAccesses = 1 << 21; // of software to debug registers
-    constexpr std::uint64_t inSecure = 0, inNonSecure = 1, inRealm = 1ull << 62 | 1, el3 = 0x3CD;
-    const host::Settings version80{}, version84{{"has_qor_v8-4", "1"}}, withRealms{{"has_rme", "1"}};
-    const struct {
-        const char *state;
-        const host::Settings &settings;
-        std::uint64_t world, level;
-        unsigned forHalting, forEL1, forEL3;
-    } cases[] = {
-        {"Non-secure", version80, inNonSecure, el1, enable, enable, secure},
-        {"Secure", version80, inSecure, el1, secure, secure, secure},
-        {"Non-secure in version 8.4", version84, inNonSecure, el1, enable, enable, secure},
-        {"Secure in version 8.4", version84, inSecure, el1, secure, secure, secure},
-        {"Non-secure beside realms", withRealms, inNonSecure, el1, enable, enable, root},
-        {"Secure beside realms", withRealms, inSecure, el1, secure, secure, root},
-        {"Realm", withRealms, inRealm, el1, realm, realm, root},
-        {"Root", withRealms, inNonSecure, el3, root, root, root},
-    };
-    for (const auto &test : cases) {
-        host::Machine machine(&test.settings == &withRealms ? "QOR_Sarn-A_MP" : "QOR_Sarnv8-A_MP", test.settings);
-        LeveledProgram program({{scrEL3, test.world | lowerIsAArch64}}, test.level);
-        program.branch(program.here());
-        program.loadInto(machine);
-        machine.run(1000);
-        ExternalDebugger debugger(machine);
-        V8DebugBackend &debug = debugger.block.debug;
-        debugger.write(EDSCR, masksInterrupts | haltsForAccesses);
-        for (unsigned given = 0; given < 16; ++given) {
-            for (unsigned i = 0; i < std::size(inputs); ++i)
-                debug.setInput(inputs[i], given >> i & 1);
-            const auto suffice = [given](unsigned needed) { return (given & needed) == needed; };
-            EXPECT_EQ(debug.trapsSoftwareAccess(), suffice(test.forHalting)) << test.state << ", given " << given;
-            EXPECT_EQ(debug.masksInterrupts(1), suffice(test.forEL1)) << test.state << ", given " << given;
-            EXPECT_EQ(debug.masksInterrupts(3), suffice(test.forEL3)) << test.state << ", given " << given;
-        }
-    }
-}
-
-// Before version 8.4, the debugger chooses at which levels interrupts are masked.
-TEST(Halting, InterruptsAreMaskedWhereTheDebuggerWants)
-{
-    constexpr std::uint32_t masksInterrupts = 1 << 22;
-    enum Place { SecureMonitor, Secure32, NonSecureKernel };
-    constexpr struct {
-        Place place;
-        std::uint32_t choice;
-        bool maySecure, ofEL1, ofEL2, ofEL3;
-    } cases[] = {
-        {SecureMonitor, 1, true, false, false, false}, {SecureMonitor, 2, true, true, false, false}, {SecureMonitor, 3, true, true, true, true}, {SecureMonitor, 3, false, false, false, false},
-        {Secure32, 2, true, false, false, false}, {NonSecureKernel, 1, false, true, false, false}, {NonSecureKernel, 2, false, true, true, false},
-    };
-    for (const auto &[place, choice, maySecure, ofEL1, ofEL2, ofEL3] : cases) {
-        host::Machine machine("QOR_Sarnv8-A_MP", place == Secure32 ? AArch32Kernel::resetToAArch32 : host::Settings{});
-        if (place == NonSecureKernel) {
-            counting().loadInto(machine);
-            machine.run(1000);
-        }
-        ExternalDebugger debugger(machine);
-        V8DebugBackend &debug = debugger.block.debug;
-        debugger.write(EDSCR, choice * masksInterrupts);
-        debug.setInput(Input::SecureEnable, maySecure);
-        EXPECT_EQ(debug.masksInterrupts(1), ofEL1) << place << ' ' << choice;
-        EXPECT_EQ(debug.masksInterrupts(2), ofEL2) << place << ' ' << choice;
-        EXPECT_EQ(debug.masksInterrupts(3), ofEL3) << place << ' ' << choice;
     }
 }
 

@@ -1,0 +1,638 @@
+// Tests who may debug a core: who finds its debug registers open, and where breakpoints and watchpoints hit.
+
+#include "Core/Component/Core.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/External/ClassicRegisterBlock.h"
+#include "Debug/External/DebugRegisterBlock.h"
+#include "Debug/External/MonitorRegisterBlock.h"
+#include "Features/CoreFeatures.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+using Input = V8DebugBackend::Input;
+
+constexpr SysRegEncoding mdcrEL2{3, 4, 1, 1, 1}, mdcrEL3{3, 6, 1, 3, 1}, sder{3, 6, 1, 1, 1};
+
+// --- Cores, and the states that they can be brought into
+
+enum Kind { Version80, Version84, NoEL3, OnlyEL1, Realms, Only32, RealTime, Version71, Version70 };
+struct State {
+    std::uint64_t world; // SCR_EL3, apart from what all states have
+    std::uint32_t status;
+};
+constexpr std::uint64_t secure = 0, secureHypervisor = 1 << 18, realm = 1ull << 62 | 1, kernelIs32 = 1ull << 63; // the last one isn't a bit of the register
+constexpr std::uint32_t el2 = 0x3C9, el3 = 0x3CD, user = 0x1D0, irq = 0x1D2, supervisor = 0x1D3, monitor = 0x1D6, hyp = 0x1DA, systemMode = 0x1DF;
+const struct {
+    const char *model;
+    host::Settings settings;
+    std::vector<State> states;
+} kinds[] = {
+    {"QOR_Sarnv8-A_MP", {},
+     {{nonSecure, el0}, {nonSecure, user}, {nonSecure, el1}, {nonSecure, el2}, {secure, el0}, {secure, el1}, {secure, el3},
+      {nonSecure | kernelIs32, supervisor}, {secure | kernelIs32, user}, {secure | kernelIs32, supervisor}}},
+    {"QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}},
+     {{nonSecure, el2}, {secureHypervisor, el0}, {secureHypervisor, el1}, {secureHypervisor, el2}, {secureHypervisor, el3}, {secure, el3},
+      {secureHypervisor | kernelIs32, user}, {secureHypervisor | kernelIs32, supervisor}}},
+    {"QOR_Sarnv8-A_MP", {{"has_el3", "0"}}, {{nonSecure, el0}, {nonSecure, el1}, {nonSecure, el2}}},
+    {"QOR_Sarnv8-A_MP", {{"has_el3", "0"}, {"has_el2", "0"}}, {{secure, el0}, {secure, el1}}},
+    {"QOR_Sarn-A_MP", {{"has_rme", "1"}},
+     {{nonSecure, el1}, {nonSecure, el2}, {secureHypervisor, el1}, {secureHypervisor, el2}, {realm, el1}, {realm, el2}, {nonSecure, el3}}},
+    {"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}},
+     {{nonSecure, user}, {nonSecure, supervisor}, {nonSecure, systemMode}, {nonSecure, irq}, {nonSecure, hyp}, {secure, user}, {secure, supervisor}, {secure, monitor}}},
+    {"QOR_Sarnv8-R_MP", {}, {{nonSecure, user}, {nonSecure, supervisor}, {nonSecure, hyp}}},
+    {"QOR_Pravo-Dimorx1", {}, {}},
+    {"QOR_Pravo-Lidvo", {}, {}},
+};
+
+class Subject {
+public:
+    static constexpr std::uint64_t code = 0x1000, data = 0x2000;
+
+    explicit Subject(Kind kind)
+        : kind(kind)
+        , machine(kinds[kind].model, kinds[kind].settings)
+        , core(machine.getCore().getRuvelState())
+        , debug(*core.debugBackend)
+    {
+        for (const Input input : {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable, Input::HypEnable})
+            debug.setInput(input, true);
+        machine.run(1);
+        debug.lock(false);
+    }
+
+    void set(SysRegEncoding reg, std::uint64_t value) { machine.getCore().getSystemRegisters().debugWriteRegister(reg.key(), value); }
+    // The core is about to store register 0 to its address, in this state.
+    void enter(const State &state, const std::vector<LeveledProgram::Setting> &settings = {})
+    {
+        using enum CoreStateRuvel::PstateLayout;
+        const CoreFeatures &has = core.features;
+        const bool is32 = state.status & 0x10, isOnly32 = kind == Only32 || kind == RealTime;
+        const std::uint32_t program[] = {is32 ? 0xE5800000 : 0xF9000000, is32 ? 0xEAFFFFFE : 0x14000000};
+        machine.write(code, program, sizeof program);
+        if (isOnly32)
+            core.replacePstate(has.hasEL3 ? monitor : hyp, AArch32);
+        else
+            core.replacePstate(has.hasEL3 ? el3 : has.hasEL2 ? el2 : el1, AArch64);
+        const bool hasKernel32 = isOnly32 || state.world & kernelIs32, hasHypervisor = state.world & (nonSecure | secureHypervisor);
+        set(scrEL3, (state.world & ~kernelIs32) | (isOnly32 || (hasKernel32 && !hasHypervisor) ? 0 : lowerIsAArch64));
+        set(hcrEL2, hasKernel32 ? 0 : 1ull << 31);
+        for (const SysRegEncoding reg : {mdcrEL2, mdcrEL3, sder})
+            set(reg, 0);
+        for (const auto &[reg, value] : settings)
+            set(reg, value);
+        core.instructionSynchronizationBarrier();
+        if (isOnly32)
+            core.exceptionReturn32To(code, state.status);
+        else
+            core.exceptionReturnTo(code, state.status);
+        core.writeRegisterByIndex(0, data);
+    }
+
+    const Kind kind;
+    host::Machine machine;
+    CoreStateRuvel &core;
+    V8DebugBackend &debug;
+};
+
+// --- Who finds registers open
+
+// What stands against an access
+enum Obstacle : unsigned {
+    OsLock = 1, DoubleLock = 2, IsOff = 4, WasOff = 8,
+    NoDebug = 16, NoSecureDebug = 32, OnlyWatched = 64, // as the platform says
+    ClosedPoints = 128, ClosedMonitors = 256, RealmPoints = 512, RealmMonitors = 1024, // as EL3 says
+};
+
+// In the order of the table's last column
+constexpr auto debugger = DebugWindow::ExternalDebugger, software = DebugWindow::System;
+constexpr qx::RegisterAccess askers[] = {
+    {.isDebugger = true}, {.requester = software, .security = 0}, {.requester = software, .security = 0},
+    {.requester = debugger, .security = 0}, {.requester = debugger, .security = 1}, {.requester = debugger, .security = 2}, {.requester = debugger, .security = 3},
+};
+constexpr const qx::RegisterAccess &simulationsDebugger = askers[0], &lockedOut = askers[2];
+
+struct Register {
+    std::uint32_t offset, value; // that is written, unless something is set already
+    bool isOfMonitors = false;
+    std::uint64_t (*observe)(const V8DebugBackend &debug) = nullptr; // what a write changes, if that isn't the register itself
+};
+constexpr auto osLock = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.isLocked(); };
+constexpr auto claimTags = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.getClaimClear(); };
+const std::map<std::string_view, Register> registers = {
+    {"EDECR", {0x24, 1}}, {"EDSCR", {0x88, 1 << 14}}, {"OSLAR_EL1", {0x300, 1, false, osLock}}, {"DBGBVR0_EL1", {0x400, 0x1000}},
+    {"DBGCLAIMSET_EL1", {0xFA0, 1, false, claimTags}}, {"PMCCNTR_EL0", {0xF8, 0x1000, true}},
+    {"DBGECR", {0x24, 1}}, {"DBGDSCR", {0x88, 1 << 14}}, {"DBGDRCR", {0x90, 0}}, {"DBGBVR0", {0x100, 0x1000}},
+    {"DBGOSLAR", {0x300, 0xC5ACCE55, false, osLock}}, {"DBGOSSRR", {0x308, 0}}, {"DBGMIDR0", {0xD00, 0}}, {"DBGCLAIMSET", {0xFA0, 1, false, claimTags}},
+};
+
+struct Row {
+    Kind kind;
+    unsigned obstacles;
+    std::string_view reg;
+    std::string permissions;
+};
+const Row rows[] = {
+#include "Guest/DebugPermissions.inc"
+};
+
+class Registers {
+public:
+    explicit Registers(Kind kind)
+        : subject(kind)
+        , core(subject.core)
+        , debug(subject.debug)
+        , isClassic(core.features.debug.isClassic)
+    {
+        SysCoproc &systemRegisters = subject.machine.getCore().getSystemRegisters();
+        if (isClassic) {
+            ofDebug = std::make_unique<ClassicRegisterBlock>(core, systemRegisters, 0);
+        } else {
+            ofDebug = std::make_unique<DebugRegisterBlock>(core, systemRegisters, 0, true);
+            ofMonitors = std::make_unique<MonitorRegisterBlock>(core, *core.find<PerformanceMonitors>(), 0, true);
+        }
+    }
+
+    // For each who asks: whether reads (r) and writes (w) succeed, are ignored (.) or refused (-)
+    std::string permissionsOf(const Row &row)
+    {
+        const Register &reg = registers.at(row.reg);
+        DebugWindow &window = reg.isOfMonitors ? *ofMonitors : *ofDebug;
+        const auto look = [&] {
+            std::uint64_t value = 0;
+            window.read(reg.offset, 4, value, simulationsDebugger);
+            return reg.observe ? reg.observe(debug) : value;
+        };
+        std::string all;
+        for (const qx::RegisterAccess &access : askers) {
+            if ((isClassic && (&access == &lockedOut || access.security)) || (access.security > 1 && !core.features.hasRealmManagement))
+                continue;
+            prepare(row.obstacles, reg, window, &access != &lockedOut);
+            std::uint64_t value = 0;
+            all += all.empty() ? "" : " ";
+            all += window.read(reg.offset, 4, value, access) ? 'r' : '-';
+            const std::uint64_t before = look();
+            const bool isAccepted = window.write(reg.offset, 4, before & reg.value ? 0 : reg.value, access);
+            all += look() != before ? 'w' : isAccepted ? '.' : '-';
+        }
+        return all;
+    }
+
+private:
+    void prepare(unsigned obstacles, const Register &reg, DebugWindow &window, bool isUnlocked)
+    {
+        constexpr std::uint32_t softwareLock = 0xFB0, key = 0xC5ACCE55;
+        const auto has = [obstacles](unsigned which) { return (obstacles & which) != 0; };
+        core.setRunState(CoreRunState::Running);
+        debug.setOSDLR(0);
+        window.write(reg.offset, 4, 0, simulationsDebugger);
+        debug.clearClaimTags(~0u);
+        window.write(softwareLock, 4, isUnlocked ? key : 0, lockedOut);
+        debug.setInput(Input::Enable, !has(NoDebug));
+        debug.setInput(Input::SecureEnable, !has(NoSecureDebug));
+        debug.setInput(Input::NonInvasiveEnable, has(OnlyWatched));
+        if (!isClassic)
+            subject.set(mdcrEL3, has(ClosedPoints) << 20 | has(ClosedMonitors) << 21 | has(RealmPoints) << 4 | has(RealmMonitors) << 2);
+        debug.readEDPRSR(); // forgets former losses of power
+        if (has(WasOff))
+            debug.powerChanged(false);
+        debug.lock(has(OsLock));
+        debug.setOSDLR(has(DoubleLock));
+        if (has(IsOff))
+            core.setRunState(CoreRunState::Shutdown);
+    }
+
+    Subject subject;
+    CoreStateRuvel &core;
+    V8DebugBackend &debug;
+    const bool isClassic;
+    std::unique_ptr<DebugWindow> ofDebug, ofMonitors;
+};
+
+// --- What a debugger may do in each state
+
+// Runs until the core has stored something, or halts or takes an exception instead.
+void tryToStore(Subject &subject)
+{
+    while (!subject.core.isHalted && (subject.core.getCurrentPC() == Subject::code || subject.debug.isAboutToHalt()))
+        subject.machine.run(1);
+}
+
+void restart(Subject &subject)
+{
+    subject.debug.setInput(Input::RestartRequest, true);
+    while (subject.core.isHalted)
+        subject.machine.run(1);
+    subject.debug.setInput(Input::RestartRequest, false);
+}
+
+constexpr std::uint32_t everywhere = 1 << 13 | 3 << 1; // selects all states
+
+struct Point {
+    bool isWatchpoint = false;
+    std::uint32_t selection = 0; // of states, and of what a breakpoint compares
+    std::uint64_t value = Subject::code;
+};
+// Whether the point halts a core that stores something.
+bool halts(Subject &subject, const State &state, const Point &point, const std::vector<LeveledProgram::Setting> &settings = {})
+{
+    constexpr std::uint32_t last = 15, enabled = 1, wholeWord = 15 << 5, stores = 0xFF << 5 | 2 << 3, haltingDebug = 1 << 14; // the last breakpoint compares contexts, too
+    V8DebugBackend &debug = subject.debug;
+    subject.enter(state, settings);
+    debug.setEDSCR(haltingDebug);
+    debug.setDBGBVR(point.value, last);
+    debug.setDBGWVR(point.value, last);
+    debug.setDBGBCR(point.isWatchpoint ? 0 : point.selection | wholeWord | enabled, last);
+    debug.setDBGWCR(point.isWatchpoint ? point.selection | stores | enabled : 0, last);
+    tryToStore(subject);
+    debug.setDBGBCR(0, last);
+    debug.setDBGWCR(0, last);
+    const bool isHalted = subject.core.isHalted;
+    if (isHalted)
+        restart(subject);
+    return isHalted;
+}
+
+// The level that a halted core is at after DCPS1, DCPS2 or DCPS3, or "u" if that is UNDEFINED
+char levelAfter(Subject &subject, const State &state, unsigned dcps)
+{
+    constexpr std::uint32_t hasFailed = 1 << 6, clearErrors = 4;
+    subject.enter(state);
+    subject.debug.setInput(Input::HaltRequest, true);
+    while (!subject.core.isHalted)
+        subject.machine.run(1);
+    subject.debug.setInput(Input::HaltRequest, false);
+    subject.core.debugState.execute(subject.core.isAArch64State() ? 0xD4A00000 | dcps : 0x8000F78F | dcps << 16);
+    const char level = subject.debug.getEDSCR() & hasFailed ? 'u' : static_cast<char>('0' + subject.core.exceptionLevel);
+    subject.debug.writeEDRCR(clearErrors);
+    restart(subject);
+    return level;
+}
+
+// The level that takes the exception of a breakpoint or, if the control register has that bit, of a step. "-" if none does.
+char levelThatTakes(Subject &subject, State state, std::uint32_t control, const std::vector<LeveledProgram::Setting> &settings, unsigned obstacles)
+{
+    constexpr std::uint32_t enabled = 1, wholeWord = 15 << 5, step = 1, debugMask = 1 << 9, illegalState = 1 << 20;
+    V8DebugBackend &debug = subject.debug;
+    if (!(state.status & 0x10) && !(control & debugMask))
+        state.status &= ~debugMask;
+    debug.setInput(Input::SecureEnable, !(obstacles & NoSecureDebug));
+    debug.setOSDLR(0);
+    debug.lock(false);
+    debug.setMDSCR(control & ~debugMask);
+    debug.setDBGBVR(Subject::code, 0);
+    debug.setDBGBCR(control & step ? 0 : everywhere | enabled | wholeWord, 0);
+    debug.lock(obstacles & OsLock);
+    debug.setOSDLR((obstacles & DoubleLock) != 0);
+    subject.enter(state, settings);
+    if (subject.core.getPstateAsSpsr() & illegalState)
+        return 'x';
+    tryToStore(subject);
+    return subject.core.getCurrentPC() > Subject::code ? '-' : static_cast<char>('0' + subject.core.exceptionLevel);
+}
+
+// What a debugger asks the core
+bool canHalt(V8DebugBackend &debug)
+{
+    debug.setEDSCR(1 << 21); // halts also for accesses of software to breakpoints
+    return debug.trapsSoftwareAccess();
+}
+bool canHaltWhileLocked(V8DebugBackend &debug)
+{
+    debug.lock(true);
+    const bool can = canHalt(debug);
+    debug.lock(false);
+    return can;
+}
+bool canEnterAll(V8DebugBackend &debug) { return !(debug.getEDSCR() >> 16 & 1); }
+bool canEnterHyp(V8DebugBackend &debug) { return !(debug.getEDSCR() >> 15 & 1); }
+bool canReset(V8DebugBackend &debug)
+{
+    constexpr std::uint32_t request = 2, wasReset = 8;
+    debug.readEDPRSR();
+    debug.setEDPRCR(request);
+    return debug.getEDPRSR() & wasReset;
+}
+bool isSampled(V8DebugBackend &debug) { return debug.maySampleProgramCounter(); }
+template <unsigned level, std::uint32_t choice = 3>
+bool masks(V8DebugBackend &debug)
+{
+    debug.setEDSCR(choice << 22);
+    return debug.masksInterrupts(level);
+}
+template <unsigned bit>
+bool shows(V8DebugBackend &debug)
+{
+    return debug.getAuthenticationStatus() >> bit & 1;
+}
+template <unsigned bit>
+bool triggersShow(V8DebugBackend &debug)
+{
+    std::uint64_t status = 0;
+    debug.windows.crossTriggers->read(0xFB8, 4, status, {});
+    return status >> bit & 1;
+}
+
+}
+
+// The fields HMC, SSC and PMC (of watchpoints PAC) of its control register select the states in which a point hits; for realms, also SSCE.
+TEST(DebugPermissions, PointsChooseStates)
+{
+    // For each of the states above: only breakpoints hit (b), only watchpoints (w), both (+) or none (-). The last word is that of a core with realms, with SSCE set.
+    constexpr const char *hits[2][4][4] = {
+        {
+            {"-------bbb ------bb --- -- ------- bbb--bb- bb- -------",
+             "--+--+-+-+ --+----+ -+- -+ +-+-+-- -+++--++ -+- -------",
+             "++--+---+- -+----+- +-- +- ------- +----+-- +-- -------",
+             "+++-++-+++ -++---++ ++- ++ +-+-+-- ++++-+++ ++- -------"},
+            {"-------b-- -------- --- -- ------- bbb----- --- -------",
+             "--+----+-- -------- --- -+ +------ -+++---- --- ----+--",
+             "++-------- -------- --- +- ------- +------- --- -------",
+             "+++----+-- -------- --- ++ +------ ++++---- --- ----+--"},
+            {"--------bb ------bb --- -- ------- -----bb- bb- -------",
+             "-----+---+ --+----+ -+- -+ --+---- ------++ -+- -------",
+             "----+---+- -+----+- +-- +- ------- -----+-- +-- -------",
+             "----++--++ -++---++ ++- ++ --+---- -----+++ ++- -------"},
+            {"---------- ---+---- --- -- ---+--- -------- --- -------",
+             "---------- --++---+ --- -+ --++--- -------- --- -------",
+             "---------- -------- --- +- ------- -------- --- -------",
+             "---------- -+++--++ --- ++ --++--- -------- --- -------"},
+        },
+        {
+            {"---------- -------- --- -- ------- -------- --- -------",
+             "--++-+++-+ +-++++-+ -++ -+ +++++++ -++++-++ -++ -------",
+             "---------- -------- --- +- ------- -------- --- -------",
+             "++++++++++ ++++++++ +++ ++ +++++++ ++++++++ +++ -------"},
+            {"---------- +------- --+ -- -+----- -------- --+ -----+-",
+             "--++---+-- +------- --- -+ ++----- -++++--- --- ----++-",
+             "---------- -------- --- +- ------- -------- --- -------",
+             "++++---+-- +------- --- ++ ++----- +++++--- --- ----++-"},
+            {"------+--- ----++-- --- -- ------+ -------- --- -------",
+             "-----++--+ --++++-+ -++ -+ --++--+ ------++ -++ -------",
+             "---------- -------- --- +- ------- -------- --- -------",
+             "----+++-++ -+++++++ +++ ++ --++--+ -----+++ +++ -------"},
+            {"---+------ +--+---- --+ -- -+-+-+- ----+--- --+ -------",
+             "---------- +-++---+ --- -+ ++++++- -------- --- -------",
+             "---------- -------- --- +- ------- -------- --- -------",
+             "---------- ++++--++ --- ++ ++++++- -------- --- -------"},
+        },
+    };
+    Subject subjects[] = {Subject(Version80), Subject(Version84), Subject(NoEL3), Subject(OnlyEL1), Subject(Realms), Subject(Only32), Subject(RealTime)};
+    const auto hitsOf = [](Subject &subject, std::uint32_t selection) {
+        std::string found;
+        for (const State &state : kinds[subject.kind].states)
+            found += "-bw+"[halts(subject, state, {false, selection}) + 2 * halts(subject, state, {true, selection, Subject::data})];
+        return found;
+    };
+    for (unsigned higher = 0; higher < 2; ++higher)
+        for (unsigned states = 0; states < 4; ++states)
+            for (unsigned levels = 0; levels < 4; ++levels) {
+                const std::uint32_t selection = states << 14 | higher << 13 | levels << 1, ofRealms = 1 << 29;
+                std::string found;
+                for (Subject &subject : subjects)
+                    found += hitsOf(subject, selection) + " ";
+                found += hitsOf(subjects[Realms], selection | ofRealms);
+                EXPECT_EQ(found, hits[higher][states][levels]) << "HMC " << higher << ", SSC " << states << ", PMC " << levels;
+            }
+}
+
+// Breakpoints can compare the numbers of processes (context identifiers) and of guests.
+TEST(DebugPermissions, PointsChooseContexts)
+{
+    constexpr SysRegEncoding ofEL1{3, 0, 13, 0, 1}, ofEL2{3, 4, 13, 0, 1}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t process = 5, hypervisorsProcess = 6, guest = 7, upperHalf = 1ull << 32;
+    // For each of the states above: whether the breakpoint hits because of the lower half of its value (l), the upper one (u) or both (+)
+    const struct {
+        const char *compared;
+        std::uint32_t type;
+        std::uint64_t value;
+        std::string hits;
+    } cases[] = {
+        {"process", 1, process, "lll-ll-lll -ll---ll llll----"},
+        {"process of EL1", 3, process, "---------- -ll---ll --------"},
+        {"guest", 4, guest * upperHalf, "uuu----u-- -uu---uu uuuu----"},
+        {"guest and process", 5, guest * upperHalf | process, "+++----+-- -++---++ ++++----"},
+        {"process of EL2", 6, hypervisorsProcess * upperHalf, "---------- uuuu--uu --------"},
+        {"both processes", 7, hypervisorsProcess * upperHalf | process, "---------- -++---++ --------"},
+    };
+    Subject subjects[] = {Subject(Version80), Subject(Version84), Subject(Only32)};
+    for (const auto &[compared, type, value, hits] : cases) {
+        std::string found;
+        for (Subject &subject : subjects) {
+            found += found.empty() ? "" : " ";
+            for (const State &state : kinds[subject.kind].states) {
+                const auto isHit = [&](std::uint64_t wanted) {
+                    return halts(subject, state, {false, everywhere | type << 21, wanted}, {{ofEL1, process}, {ofEL2, hypervisorsProcess}, {vttbr, guest << 48}});
+                };
+                found += isHit(value) ? "?lu+"[!isHit(value ^ 8) + 2 * !isHit(value ^ 8 * upperHalf)] : '-';
+            }
+        }
+        EXPECT_EQ(found, hits) << compared;
+    }
+}
+
+// A halted core goes to another level by DCPS1, DCPS2 and DCPS3.
+TEST(DebugPermissions, DebuggersChangeLevels)
+{
+    constexpr const char *levels[] = {
+        "123 123 123 223 1u3 1u3 333 123 1u3 1u3", "223 123 123 223 333 333 123 123", "12u 12u 22u", "1uu 1uu",
+        "123 223 123 223 123 223 333", "123 123 123 123 223 3u3 3u3 3u3", "12u 12u 22u",
+    };
+    for (const Kind kind : {Version80, Version84, NoEL3, OnlyEL1, Realms, Only32, RealTime}) {
+        Subject subject(kind);
+        std::string found;
+        for (const State &state : kinds[kind].states) {
+            found += found.empty() ? "" : " ";
+            for (const unsigned dcps : {1, 2, 3})
+                found += levelAfter(subject, state, dcps);
+        }
+        EXPECT_EQ(found, levels[kind]) << kind;
+    }
+}
+
+// What debuggers are told of the program that runs: whether it is Non-secure, its level and its guest's number
+TEST(DebugPermissions, SamplesTellWhoseProgramRuns)
+{
+    constexpr SysRegEncoding vttbr{3, 4, 2, 1, 0};
+    const std::vector<std::uint32_t> samples[] = {
+        {0x90000005, 0x80000005, 0x90000005, 0xD0000000, 0x10000000, 0x10000000, 0x30000000, 0x80000005, 0x00000000, 0x00000000},
+        {0xC0000000, 0x00000005, 0x20000005, 0x40000000, 0x60000000, 0x60000000, 0x00000005, 0x20000005},
+        {0x90000005, 0x90000005, 0xD0000000},
+        {0x10000000, 0x10000000},
+        {0xA0000005, 0xC0000000, 0x20000005, 0x40000000, 0xA8000005, 0xC8000000, 0x68000000},
+    };
+    for (const Kind kind : {Version80, Version84, NoEL3, OnlyEL1, Realms}) {
+        Subject subject(kind);
+        DebugRegisterBlock ofDebug(subject.core, subject.machine.getCore().getSystemRegisters(), 0, false);
+        MonitorRegisterBlock ofMonitors(subject.core, *subject.core.find<PerformanceMonitors>(), 0, false);
+        std::vector<std::uint32_t> found;
+        for (const State &state : kinds[kind].states) {
+            subject.enter(state, {{vttbr, 5ull << 48}});
+            std::uint64_t counter = 0, guest = 0;
+            if (subject.core.features.debug.samplesInMonitors()) {
+                ofMonitors.read(0x200, 8, counter, {});
+                ofMonitors.read(0x20C, 4, guest, {});
+                guest |= counter >> 56 << 24;
+            } else {
+                ofDebug.read(0xA0, 4, counter, {});
+                ofDebug.read(0xA8, 4, guest, {});
+            }
+            found.push_back(static_cast<std::uint32_t>(guest));
+        }
+        EXPECT_EQ(found, samples[kind]) << kind;
+    }
+}
+
+// Which level takes the exception of a breakpoint, in the order of the states above; "-" if none does, "x" if the state can't be entered.
+TEST(DebugPermissions, SoftwareDebugsItself)
+{
+    constexpr std::uint32_t monitorDebug = 1 << 15, kernelDebug = 1 << 13, usual = monitorDebug | kernelDebug, step = 1, debugMask = 1 << 9;
+    const struct {
+        const char *rule;
+        std::uint32_t control;
+        std::vector<LeveledProgram::Setting> settings;
+        unsigned obstacles;
+        std::string taken;
+    } cases[] = {
+        {"as usual", usual, {}, 0, "111-11-111 -11---11 1-1-1-- 1111-333 11-"},
+        {"masked", usual | debugMask, {}, 0, "11--1--111 -1----11 ------- 1111-333 11-"},
+        {"not enabled", kernelDebug, {}, 0, "---------- -------- ------- -------- ---"},
+        {"not within kernels", monitorDebug, {}, 0, "11--1--111 -1----11 ------- 1111-333 11-"},
+        {"locked", usual, {}, OsLock, "---------- -------- ------- -------- ---"},
+        {"locked twice", usual, {}, DoubleLock, "---------- -------- ------- -------- ---"},
+        {"the hypervisor debugs its guests", usual, {{mdcrEL2, 1 << 8}}, 0, "222211-211 2222--22 222222- 2222-333 22-"},
+        {"the hypervisor debugs its guests, not itself", monitorDebug, {{mdcrEL2, 1 << 8}}, 0, "222-1--211 -22---22 2-2-2-- 2222-333 22-"},
+        {"the hypervisor has applications", usual, {{hcrEL2, 1ull << 31 | 1 << 27}}, 0, "22x211-x11 22x2--2x x2x2x2- 2xxx-333 2x-"},
+        {"EL3 forbids it", usual, {{mdcrEL3, 1 << 16}}, 0, "111----111 -------- 1---1-- 1111-333 11-"},
+        {"EL3 forbids it, but not for applications", usual, {{mdcrEL3, 1 << 16}, {sder, 1}}, 0, "111----111 ------1- 1---1-- 1111-333 11-"},
+        {"the platform forbids it", usual, {}, NoSecureDebug, "111-11-1-- -11---11 1-1-1-- 1111---- 11-"},
+        {"the platform forbids it, but not for applications", usual, {{sder, 1}}, NoSecureDebug, "111-11-11- -11---11 1-1-1-- 1111-3-- 11-"},
+        {"the platform forbids it, but not EL3", usual, {{mdcrEL3, 3 << 14}}, NoSecureDebug, "111-11-111 -11---11 1-1-1-- 1111-333 11-"},
+        {"EL3 forbids it to AArch32", usual, {{mdcrEL3, 2 << 14}}, 0, "111-11-1-- -11---11 1-1-1-- 1111---- 11-"},
+        {"single steps", kernelDebug | step, {}, 0, "111-11---- -11----- 1-1-1-- -------- ---"},
+    };
+    Subject subjects[] = {Subject(Version80), Subject(Version84), Subject(Realms), Subject(Only32), Subject(RealTime)};
+    for (const auto &[rule, control, settings, obstacles, taken] : cases) {
+        std::string found;
+        for (Subject &subject : subjects) {
+            found += found.empty() ? "" : " ";
+            for (const State &state : kinds[subject.kind].states)
+                found += levelThatTakes(subject, state, control, settings, obstacles);
+        }
+        EXPECT_EQ(found, taken) << rule;
+    }
+}
+
+// Which inputs of the platform open a state to debuggers.
+TEST(DebugPermissions, ThePlatformDecides)
+{
+    constexpr Input inputs[] = {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable, Input::HypEnable,
+                                Input::NonInvasiveEnable, Input::SecureNonInvasiveEnable, Input::HypNonInvasiveEnable};
+    enum : unsigned { dbgen = 1, spiden = 2, rlpiden = 4, rtpiden = 8, hiden = 16, niden = 32, spniden = 64, hniden = 128 };
+    using Sets = std::vector<unsigned>;
+    const Sets watchesSecure = {dbgen | spiden, dbgen | spniden, niden | spiden, niden | spniden}, watchesHyp = {dbgen | hiden, dbgen | hniden, niden | hiden, niden | hniden},
+               watches = {dbgen, niden}, root = {dbgen | spiden | rlpiden | rtpiden}, always = {0}, never = {};
+    const struct {
+        const char *question;
+        bool (*ask)(V8DebugBackend &debug);
+        Kind kind;
+        State state;
+        Sets suffice; // any of these sets of inputs
+        std::vector<LeveledProgram::Setting> settings = {};
+    } cases[] = {
+        {"halt a kernel", canHalt, Version80, {nonSecure, el1}, {dbgen}},
+        {"halt a Secure kernel", canHalt, Version80, {secure, el1}, {dbgen | spiden}},
+        {"halt a Secure kernel in version 8.4", canHalt, Version84, {secure, el1}, {dbgen | spiden}},
+        {"halt a kernel beside realms", canHalt, Realms, {nonSecure, el1}, {dbgen}},
+        {"halt a Secure kernel beside realms", canHalt, Realms, {secure, el1}, {dbgen | spiden}},
+        {"halt a realm", canHalt, Realms, {realm, el1}, {dbgen | rlpiden}},
+        {"halt Root", canHalt, Realms, {nonSecure, el3}, root},
+        {"halt a real-time kernel", canHalt, RealTime, {nonSecure, supervisor}, {dbgen}},
+        {"halt a real-time hypervisor", canHalt, RealTime, {nonSecure, hyp}, {dbgen | hiden}},
+        {"halt a core before version 8", canHalt, Version71, {}, {dbgen | spiden}},
+        {"halt a core without a Secure state", canHalt, Version70, {}, {dbgen}},
+
+        {"halt a kernel that has locked the registers", canHaltWhileLocked, Version80, {nonSecure, el1}, never},
+        {"enter all levels", canEnterAll, Version80, {nonSecure, el1}, {dbgen | spiden}},
+        {"enter all levels beside realms", canEnterAll, Realms, {nonSecure, el1}, root},
+        {"enter a real-time hypervisor", canEnterHyp, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
+        {"reset the core", canReset, NoEL3, {nonSecure, el1}, {dbgen | spiden}},
+
+        {"sample a kernel", isSampled, Version80, {nonSecure, el1}, watches},
+        {"sample a Secure kernel", isSampled, Version80, {secure, el1}, watchesSecure},
+        {"sample a Secure application", isSampled, Version80, {secure | kernelIs32, user}, watchesSecure},
+        {"sample its kernel", isSampled, Version80, {secure | kernelIs32, supervisor}, watchesSecure, {{sder, 2}}},
+        {"sample a kernel in version 8.4", isSampled, Version84, {nonSecure, el1}, always},
+        {"sample a Secure kernel in version 8.4", isSampled, Version84, {secure, el1}, {dbgen | spiden}},
+        {"sample a real-time kernel", isSampled, RealTime, {nonSecure, supervisor}, watches},
+        {"sample a core before version 8", isSampled, Version71, {}, watchesSecure},
+        {"sample a core without a Secure state", isSampled, Version70, {}, watches},
+
+        {"mask interrupts of EL1", masks<1, 1>, Version80, {nonSecure, el1}, {dbgen}},
+        {"mask interrupts of EL2, asking for those of EL1", masks<2, 1>, Version80, {nonSecure, el1}, never},
+        {"mask interrupts of EL2", masks<2, 2>, Version80, {nonSecure, el1}, {dbgen}},
+        {"mask interrupts of EL3, asking for those of EL2", masks<3, 2>, Version80, {nonSecure, el1}, never},
+        {"mask interrupts of EL3", masks<3, 3>, Version80, {nonSecure, el1}, {dbgen | spiden}},
+        {"mask interrupts of Secure EL1, asking for those of Non-secure EL1", masks<1, 1>, Version80, {secure, el1}, never},
+        {"mask interrupts of Secure EL1", masks<1, 2>, Version80, {secure, el1}, {dbgen | spiden}},
+        {"mask interrupts of Secure EL3, asking for those of EL1", masks<3, 2>, Version80, {secure, el1}, never},
+        {"mask interrupts of Secure EL1 in AArch32, which is EL3", masks<1, 2>, Only32, {secure, supervisor}, never},
+        {"mask interrupts in version 8.4", masks<1>, Version84, {nonSecure, el1}, {dbgen}},
+        {"mask interrupts of EL3 in version 8.4", masks<3>, Version84, {nonSecure, el1}, {dbgen | spiden}},
+        {"mask Secure interrupts in version 8.4", masks<1>, Version84, {secure, el1}, {dbgen | spiden}},
+        {"mask interrupts beside realms", masks<1>, Realms, {nonSecure, el1}, {dbgen}},
+        {"mask Secure interrupts beside realms", masks<1>, Realms, {secure, el1}, {dbgen | spiden}},
+        {"mask interrupts of a realm", masks<1>, Realms, {realm, el1}, {dbgen | rlpiden}},
+        {"mask interrupts of Root", masks<3>, Realms, {nonSecure, el1}, root},
+        {"mask interrupts within Root", masks<1>, Realms, {nonSecure, el3}, root},
+        {"mask interrupts of a real-time kernel", masks<1, 1>, RealTime, {nonSecure, supervisor}, {dbgen}},
+        {"mask interrupts of a real-time hypervisor, asking for those of its guests", masks<2, 1>, RealTime, {nonSecure, supervisor}, never},
+        {"mask interrupts of a real-time hypervisor", masks<2>, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
+
+        {"find Non-secure debug", shows<0>, Version80, {nonSecure, el1}, {dbgen}},
+        {"find Non-secure watching", shows<2>, Version80, {nonSecure, el1}, watches},
+        {"find Secure debug", shows<4>, Version80, {nonSecure, el1}, {dbgen | spiden}},
+        {"find Secure watching", shows<6>, Version80, {nonSecure, el1}, watchesSecure},
+        {"find Secure watching in version 8.4", shows<6>, Version84, {nonSecure, el1}, {dbgen | spiden}},
+        {"find a Non-secure state where there is none", shows<1>, OnlyEL1, {secure, el1}, never},
+        {"find the Secure state there", shows<5>, OnlyEL1, {secure, el1}, always},
+        {"find by its triggers that only the Secure state is there", triggersShow<0>, OnlyEL1, {secure, el1}, {dbgen | spiden}},
+        {"find a Secure state where there is none", shows<5>, NoEL3, {nonSecure, el1}, never},
+        {"find debug of realms", shows<12>, Realms, {nonSecure, el1}, {dbgen | rlpiden}},
+        {"find debug of Root", shows<24>, Realms, {nonSecure, el1}, root},
+        {"find debug of a real-time hypervisor", shows<8>, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
+        {"find watching of a real-time hypervisor", shows<10>, RealTime, {nonSecure, supervisor}, watchesHyp},
+        {"find debug of a core without a Secure state", shows<4>, Version70, {}, {dbgen}},
+        {"find watching of a core without a Secure state", shows<6>, Version70, {}, watches},
+    };
+    std::map<Kind, Subject> subjects;
+    for (const auto &[question, ask, kind, state, suffice, settings] : cases) {
+        Subject &subject = subjects.try_emplace(kind, kind).first->second;
+        if (state.status)
+            subject.enter(state, settings);
+        unsigned wrong = 0;
+        for (unsigned given = 0; given < 1 << std::size(inputs); ++given) {
+            for (unsigned i = 0; i < std::size(inputs); ++i)
+                subject.debug.setInput(inputs[i], given >> i & 1);
+            wrong += ask(subject.debug) != std::ranges::any_of(suffice, [given](unsigned set) { return (given & set) == set; });
+        }
+        EXPECT_EQ(wrong, 0u) << question;
+    }
+}
+
+TEST(DebugPermissions, OpenRegisters)
+{
+    std::map<Kind, Registers> subjects;
+    for (const Row &row : rows)
+        EXPECT_EQ(subjects.try_emplace(row.kind, row.kind).first->second.permissionsOf(row), row.permissions) << row.kind << ", " << row.obstacles << ", " << row.reg;
+}
