@@ -241,6 +241,7 @@ TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
     constexpr std::uint32_t lockAccess = 0xFB0, lockStatus = 0xFB4, claimSet = 0xFA0, claimClear = 0xFA4, key = 0xC5ACCE55;
     host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.cti-number_of_claim_bits", "4"}});
     BusDebugger software(machine, "memorymapped_debug_s"), debugger(machine);
+    debugger.write(0x10000 + OSLAR, 0);
     for (const std::uint32_t unit : {0x10000, 0x20000}) {
         debugger.write(unit + lockAccess, key); // only counts for software
         EXPECT_EQ(software.read(unit + lockStatus), 3u) << std::hex << unit;
@@ -252,7 +253,6 @@ TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
         EXPECT_EQ(software.read(unit + claimClear), 1u) << std::hex << unit;
     }
     constexpr std::uint32_t monitors = 0x30000;
-    software.write(0x10000 + OSLAR, 0);
     for (const std::uint32_t counters : {0, 4}) {
         software.write(monitors + PMCNTENSET, 4);
         EXPECT_EQ(software.read(monitors + PMCNTENSET), counters);
