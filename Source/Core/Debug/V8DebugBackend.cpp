@@ -369,10 +369,8 @@ std::uint32_t V8DebugBackend::getAuthenticationStatus() const
     const bool bothStates = core.features.hasEL3 || core.features.hasSecureEL2;
     const std::uint32_t ofSecure = 0xA0 | secure << 4 | isSecureWatched() << 6, ofNonSecure = 0xA | authentication.invasive | isNonSecureWatched() << 2;
     std::uint32_t status = (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);
-    if (hasHypEnables()) {
-        const bool isWatched = features.level >= 6 ? isHypOpen() : isNonSecureWatched() && (authentication.hypInvasive || authentication.hypNonInvasive);
-        status |= 0xA00 | isHypOpen() << 8 | isWatched << 10;
-    }
+    if (hasHypEnables())
+        status |= 0xA00 | isHypOpen() << 8 | isHypWatched() << 10;
     if (core.features.hasRealmManagement) {
         const bool realm = authentication.invasive && authentication.realm, root = realm && secure && authentication.root;
         status |= 0xA00A000 | (realm ? 5u << 12 : 0) | (root ? 5u << 24 : 0);

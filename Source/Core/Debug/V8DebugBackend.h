@@ -311,6 +311,7 @@ private:
     bool isHypOpen() const { return authentication.invasive && authentication.hypInvasive; }
     bool isInHyp() const;
     bool isNonSecureWatched() const;
+    bool isHypWatched() const;
     bool isHaltingAllowed() const; // in the current state
     bool isHaltingEnabled() const; // for events that software can take itself
     bool isPointEnabled() const { return isHaltingEnabled() || areDebugExceptionsEnabled(); }

@@ -182,6 +182,11 @@ bool V8DebugBackend::isSecureWatched() const
            || (features.level < 6 && isNonSecureWatched() && (authentication.secureInvasive || authentication.secureNonInvasive));
 }
 
+bool V8DebugBackend::isHypWatched() const
+{
+    return features.level >= 6 ? isHypOpen() : isNonSecureWatched() && (authentication.hypInvasive || authentication.hypNonInvasive);
+}
+
 bool V8DebugBackend::isHaltingEnabled() const
 {
     return hasBit(monitorControl, haltingDebug) && !osLocked && isHaltingAllowed();
@@ -635,9 +640,18 @@ void V8DebugBackend::setEDECCR(std::uint64_t value)
         core.signalsChanged();
 }
 
+// Secure applications of a kernel in AArch32 can also be opened by SDER.
 bool V8DebugBackend::maySampleProgramCounter() const
 {
-    return !core.isHalted && (isSecure() ? isSecureWatched() : isNonSecureWatched());
+    constexpr unsigned watchesApplications = 1; // SDER.SUNIDEN
+    if (core.isHalted)
+        return false;
+    if (core.features.hasRealmManagement && (core.exceptionLevel == 3 || core.isRealm()))
+        return isHaltingAllowed();
+    if (!isSecure())
+        return hasHypEnables() && isInHyp() ? isHypWatched() : isNonSecureWatched();
+    const bool isOpenApplication = core.exceptionLevel == 0 && !core.isEL1AArch64() && hasBit(core.getEffectiveSder(), watchesApplications);
+    return isSecureWatched() || (isOpenApplication && isNonSecureWatched());
 }
 
 bool V8DebugBackend::hasExtendedSamples() const
