@@ -644,6 +644,37 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
     }
 }
 
+// Before version 8, one port is for external debuggers and for software.
+TEST(DebugBus, SoftwareBeforeVersion8NeedsPermission)
+{
+    constexpr std::uint32_t privileged = qx::MemoryAttributes::Privileged, ofSimulation = qx::MemoryAttributes::Debug;
+    const struct {
+        const char *who;
+        bool isFromOutside, isOpenToSoftware;
+        std::uint32_t attributes;
+        bool isAllowed;
+    } cases[] = {
+        {"an external debugger", true, false, 0, true},
+        {"the simulation's debugger", false, false, ofSimulation, true},
+        {"a kernel", false, true, privileged, true},
+        {"a kernel without the platform's permission", false, false, privileged, false},
+        {"an application", false, true, 0, false},
+    };
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    qx::Bus bus;
+    qx::TransactionGenerator access(bus);
+    kq::Signal outside, software;
+    kq::connectPorts(bus, machine.getModel().findPort("dev_debug_s"));
+    kq::connectPorts(outside, machine.getModel().findPort("paddrdbg31"));
+    kq::connectPorts(software, machine.getModel().findPort("dbgswenable"));
+    for (const auto &[who, isFromOutside, isOpenToSoftware, attributes, isAllowed] : cases) {
+        std::uint32_t value = 0;
+        outside.drive(isFromOutside);
+        software.drive(isOpenToSoftware);
+        EXPECT_EQ(access.read({.attributes = attributes}, 0x10314, {&value, 2}) == qx::Tx_Result::Ok, isAllowed) << who;
+    }
+}
+
 TEST(DebugBus, HaltsCoresFromBeforeVersion8OnceForEachRequestOfThePlatform)
 {
     constexpr std::uint32_t dscr = 0x10088, drcr = 0x10090, restart = 2, isHalted = 1;

@@ -1,4 +1,4 @@
-// Tests who may debug a core: who finds its debug registers open, and where breakpoints and watchpoints hit.
+// Tests who may debug a core: who finds its debug registers open, what halts it in which state, and what the platform must allow for that.
 
 #include "Core/Component/Core.h"
 #include "Core/Performance/PerformanceMonitors.h"
@@ -67,6 +67,8 @@ public:
     {
         for (const Input input : {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable, Input::HypEnable})
             debug.setInput(input, true);
+        const std::uint32_t loop = kind < Only32 ? 0x14000000 : 0xEAFFFFFE;
+        machine.write(0, &loop, sizeof loop);
         machine.run(1);
         debug.lock(false);
     }
@@ -242,6 +244,7 @@ struct Point {
     bool isWatchpoint = false;
     std::uint32_t selection = 0; // of states, and of what a breakpoint compares
     std::uint64_t value = Subject::code;
+    bool isLocked = false; // by the operating system
 };
 // Whether the point halts a core that stores something.
 bool halts(Subject &subject, const State &state, const Point &point, const std::vector<LeveledProgram::Setting> &settings = {})
@@ -254,7 +257,9 @@ bool halts(Subject &subject, const State &state, const Point &point, const std::
     debug.setDBGWVR(point.value, last);
     debug.setDBGBCR(point.isWatchpoint ? 0 : point.selection | wholeWord | enabled, last);
     debug.setDBGWCR(point.isWatchpoint ? point.selection | stores | enabled : 0, last);
+    debug.lock(point.isLocked);
     tryToStore(subject);
+    debug.lock(false);
     debug.setDBGBCR(0, last);
     debug.setDBGWCR(0, last);
     const bool isHalted = subject.core.isHalted;
@@ -263,20 +268,47 @@ bool halts(Subject &subject, const State &state, const Point &point, const std::
     return isHalted;
 }
 
-// The level that a halted core is at after DCPS1, DCPS2 or DCPS3, or "u" if that is UNDEFINED
-char levelAfter(Subject &subject, const State &state, unsigned dcps)
+void haltBetweenInstructions(Subject &subject)
 {
-    constexpr std::uint32_t hasFailed = 1 << 6, clearErrors = 4;
-    subject.enter(state);
     subject.debug.setInput(Input::HaltRequest, true);
     while (!subject.core.isHalted)
         subject.machine.run(1);
     subject.debug.setInput(Input::HaltRequest, false);
-    subject.core.debugState.execute(subject.core.isAArch64State() ? 0xD4A00000 | dcps : 0x8000F78F | dcps << 16);
-    const char level = subject.debug.getEDSCR() & hasFailed ? 'u' : static_cast<char>('0' + subject.core.exceptionLevel);
-    subject.debug.writeEDRCR(clearErrors);
-    restart(subject);
-    return level;
+}
+
+// The levels that a halted core is at after DCPS1, DCPS2 and DCPS3; "u" where that is UNDEFINED.
+std::string levelsFrom(Subject &subject, const State &state, const std::vector<LeveledProgram::Setting> &settings = {})
+{
+    constexpr std::uint32_t hasFailed = 1 << 6, clearErrors = 4;
+    std::string levels;
+    for (const unsigned dcps : {1, 2, 3}) {
+        subject.enter(state, settings);
+        haltBetweenInstructions(subject);
+        subject.core.debugState.execute(subject.core.isAArch64State() ? 0xD4A00000 | dcps : 0x8000F78F | dcps << 16);
+        levels += subject.debug.getEDSCR() & hasFailed ? 'u' : static_cast<char>('0' + subject.core.exceptionLevel);
+        subject.debug.writeEDRCR(clearErrors);
+        restart(subject);
+    }
+    return levels;
+}
+
+// The bits of EDECCR that halt the core when it comes to its present level by an exception, or by a return from one
+std::uint32_t catchesOf(Subject &subject, const State &state, bool isReturn)
+{
+    std::uint32_t catches = 0;
+    for (unsigned bit = 0; bit < 24; ++bit) {
+        subject.debug.setEDECCR(0);
+        subject.enter(state);
+        subject.debug.setEDECCR(1 << bit);
+        subject.debug.levelEntered(isReturn);
+        catches |= subject.debug.isAboutToHalt() << bit;
+        subject.debug.setEDECCR(0);
+        while (subject.debug.isAboutToHalt())
+            subject.machine.run(1);
+        if (subject.core.isHalted)
+            restart(subject);
+    }
+    return catches;
 }
 
 // The level that takes the exception of a breakpoint or, if the control register has that bit, of a step. "-" if none does.
@@ -307,11 +339,14 @@ bool canHalt(V8DebugBackend &debug)
     debug.setEDSCR(1 << 21); // halts also for accesses of software to breakpoints
     return debug.trapsSoftwareAccess();
 }
+template <bool isOsLock>
 bool canHaltWhileLocked(V8DebugBackend &debug)
 {
-    debug.lock(true);
+    debug.lock(isOsLock);
+    debug.setOSDLR(!isOsLock);
     const bool can = canHalt(debug);
     debug.lock(false);
+    debug.setOSDLR(0);
     return can;
 }
 bool canEnterAll(V8DebugBackend &debug) { return !(debug.getEDSCR() >> 16 & 1); }
@@ -329,6 +364,13 @@ bool masks(V8DebugBackend &debug)
 {
     debug.setEDSCR(choice << 22);
     return debug.masksInterrupts(level);
+}
+bool masksBefore8(V8DebugBackend &debug)
+{
+    constexpr std::uint32_t disablesInterrupts = 1 << 11, haltingDebug = 1 << 14;
+    debug.debuggersStatus = disablesInterrupts;
+    debug.writeSharedControl(haltingDebug, haltingDebug);
+    return debug.masksInterrupts(1);
 }
 template <unsigned bit>
 bool shows(V8DebugBackend &debug)
@@ -404,6 +446,7 @@ TEST(DebugPermissions, PointsChooseStates)
                 found += hitsOf(subjects[Realms], selection | ofRealms);
                 EXPECT_EQ(found, hits[higher][states][levels]) << "HMC " << higher << ", SSC " << states << ", PMC " << levels;
             }
+    EXPECT_FALSE(halts(subjects[Version80], {nonSecure, el1}, {.selection = everywhere, .isLocked = true}));
 }
 
 // Breakpoints can compare the numbers of processes (context identifiers) and of guests.
@@ -441,22 +484,111 @@ TEST(DebugPermissions, PointsChooseContexts)
     }
 }
 
-// A halted core goes to another level by DCPS1, DCPS2 and DCPS3.
-TEST(DebugPermissions, DebuggersChangeLevels)
+// Breakpoints can be linked to another one, which compares the process.
+TEST(DebugPermissions, LinkedPointsNeedTheirPartner)
 {
-    constexpr const char *levels[] = {
-        "123 123 123 223 1u3 1u3 333 123 1u3 1u3", "223 123 123 223 333 333 123 123", "12u 12u 22u", "1uu 1uu",
-        "123 223 123 223 123 223 333", "123 123 123 123 223 3u3 3u3 3u3", "12u 12u 22u",
+    constexpr SysRegEncoding contextId{3, 0, 13, 0, 1};
+    constexpr std::uint32_t partner = 14, isLinked = 1 << 20, comparesProcess = 1 << 21 | 15 << 5, enabled = 1, process = 5;
+    const struct {
+        const char *rule;
+        std::uint32_t control, value;
+        bool isHit;
+    } cases[] = {
+        {"its process", comparesProcess | isLinked | enabled, process, true},
+        {"another process", comparesProcess | isLinked | enabled, process + 1, false},
+        {"disabled", comparesProcess | isLinked, process, false},
+        {"not linked itself", comparesProcess | enabled, process + 1, false},
+    };
+    Subject subject(Version80);
+    for (const auto &[rule, control, value, isHit] : cases) {
+        subject.debug.setDBGBVR(value, partner);
+        subject.debug.setDBGBCR(control, partner);
+        EXPECT_EQ(halts(subject, {nonSecure, el1}, {.selection = everywhere | isLinked | partner << 16}, {{contextId, process}}), isHit) << rule;
+    }
+}
+
+TEST(DebugPermissions, HaltedCoresTellAndChangeTheirLevel)
+{
+    // For each of the states above: bits 15 to 8 of EDSCR, and the levels after DCPS1 to DCPS3
+    const std::vector<std::string> halted[] = {
+        {"3C 123", "38 123", "3D 123", "3E 223", "3C 1u3", "3D 1u3", "3F 333", "31 123", "20 1u3", "21 1u3"},
+        {"3E 223", "3C 123", "3D 123", "3E 223", "3F 333", "3F 333", "30 123", "31 123"},
+        {"3C 12u", "3D 12u", "3E 22u"},
+        {"3C 1uu", "3D 1uu"},
+        {"3D 123", "3E 223", "3D 123", "3E 223", "BD 123", "BE 223", "BF 333"},
+        {"00 123", "01 123", "01 123", "01 123", "02 223", "00 3u3", "03 3u3", "03 3u3"},
+        {"00 12u", "01 12u", "02 22u"},
     };
     for (const Kind kind : {Version80, Version84, NoEL3, OnlyEL1, Realms, Only32, RealTime}) {
         Subject subject(kind);
-        std::string found;
+        std::vector<std::string> found;
         for (const State &state : kinds[kind].states) {
-            found += found.empty() ? "" : " ";
-            for (const unsigned dcps : {1, 2, 3})
-                found += levelAfter(subject, state, dcps);
+            char text[8];
+            subject.enter(state);
+            haltBetweenInstructions(subject);
+            std::snprintf(text, sizeof text, "%02X ", subject.debug.getEDSCR() >> 8 & 0xFF);
+            restart(subject);
+            found.push_back(text + levelsFrom(subject, state));
         }
-        EXPECT_EQ(found, levels[kind]) << kind;
+        EXPECT_EQ(found, halted[kind]) << kind;
+    }
+    Subject subject(Version80);
+    constexpr std::uint64_t ofHypervisorsApplications = 1ull << 31 | 1 << 27; // HCR_EL2.TGE
+    EXPECT_EQ(levelsFrom(subject, {nonSecure, el0}, {{hcrEL2, ofHypervisorsApplications}}), "u23");
+    EXPECT_EQ(levelsFrom(subject, {secure, el0}, {{hcrEL2, ofHypervisorsApplications}}), "1u3");
+}
+
+TEST(DebugPermissions, CatchesChooseLevels)
+{
+    // For each of the states above: the bits of EDECCR that catch exceptions, and returns
+    const std::vector<std::pair<std::uint32_t, std::uint32_t>> catches[] = {
+        {{0x0, 0x0}, {0x0, 0x0}, {0x20, 0x20}, {0x40, 0x40}, {0x0, 0x0}, {0x2, 0x2}, {0x8, 0x8}, {0x20, 0x20}, {0x0, 0x0}, {0x2, 0x2}},
+        {{0x40, 0x4040}, {0x0, 0x100}, {0x2, 0x202}, {0x4, 0x404}, {0x8, 0x808}, {0x8, 0x808}, {0x0, 0x100}, {0x2, 0x202}},
+        {{0x0, 0x0}, {0x20, 0x20}, {0x40, 0x40}},
+        {{0x0, 0x0}, {0x2, 0x2}},
+        {{0x20, 0x2020}, {0x40, 0x4040}, {0x2, 0x202}, {0x4, 0x404}, {0x20000, 0x220000}, {0x40000, 0x440000}, {0x8, 0x808}},
+    };
+    for (const Kind kind : {Version80, Version84, NoEL3, OnlyEL1, Realms}) {
+        Subject subject(kind);
+        std::vector<std::pair<std::uint32_t, std::uint32_t>> found;
+        for (const State &state : kinds[kind].states)
+            found.emplace_back(catchesOf(subject, state, false), catchesOf(subject, state, true));
+        EXPECT_EQ(found, catches[kind]) << kind;
+        subject.debug.setInput(Input::Enable, false);
+        EXPECT_EQ(catchesOf(subject, kinds[kind].states.front(), false), 0u) << kind;
+    }
+}
+
+// AArch32 has a table of vectors for each mode that takes exceptions, and a byte of DBGVCR for each table.
+TEST(DebugPermissions, CaughtVectorsBelongToATable)
+{
+    constexpr std::uint32_t call = 8, monitorDebug = 1 << 15;
+    const std::uint32_t caught[] = {1 << 26, 1 << 26, 1 << 26, 1 << 26, 0, 1 << 2, 1 << 2, 1 << 10};
+    Subject subject(Only32);
+    subject.debug.setMDSCR(monitorDebug);
+    for (unsigned number = 0; const State &state : kinds[Only32].states) {
+        subject.enter(state);
+        std::uint32_t found = 0;
+        for (unsigned bit = 0; bit < 32; ++bit) {
+            subject.debug.setDBGVCR(1u << bit);
+            found |= std::uint32_t{subject.debug.catchesVector(call)} << bit;
+        }
+        EXPECT_EQ(found, caught[number]) << number;
+        ++number;
+    }
+}
+
+TEST(DebugPermissions, RequestsToHaltWaitForPermission)
+{
+    for (const Kind kind : {Version80, Version71, Version70}) {
+        Subject subject(kind);
+        subject.debug.setInput(Input::Enable, false);
+        subject.debug.setInput(Input::HaltRequest, true);
+        subject.machine.run(1000);
+        EXPECT_FALSE(subject.core.isHalted) << kind;
+        subject.debug.setInput(Input::Enable, true);
+        subject.machine.run(1000);
+        EXPECT_TRUE(subject.core.isHalted) << kind;
     }
 }
 
@@ -562,7 +694,8 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"halt a core before version 8", canHalt, Version71, {}, {dbgen | spiden}},
         {"halt a core without a Secure state", canHalt, Version70, {}, {dbgen}},
 
-        {"halt a kernel that has locked the registers", canHaltWhileLocked, Version80, {nonSecure, el1}, never},
+        {"halt a kernel that has locked the registers", canHaltWhileLocked<true>, Version80, {nonSecure, el1}, never},
+        {"halt a kernel that has locked them twice", canHaltWhileLocked<false>, Version80, {nonSecure, el1}, never},
         {"enter all levels", canEnterAll, Version80, {nonSecure, el1}, {dbgen | spiden}},
         {"enter all levels beside realms", canEnterAll, Realms, {nonSecure, el1}, root},
         {"enter a real-time hypervisor", canEnterHyp, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
@@ -602,6 +735,7 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"mask interrupts of a real-time kernel", masks<1, 1>, RealTime, {nonSecure, supervisor}, {dbgen}},
         {"mask interrupts of a real-time hypervisor, asking for those of its guests", masks<2, 1>, RealTime, {nonSecure, supervisor}, never},
         {"mask interrupts of a real-time hypervisor", masks<2>, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
+        {"mask interrupts before version 8", masksBefore8, Version71, {}, {dbgen}},
 
         {"find Non-secure debug", shows<0>, Version80, {nonSecure, el1}, {dbgen}},
         {"find Non-secure watching", shows<2>, Version80, {nonSecure, el1}, watches},
