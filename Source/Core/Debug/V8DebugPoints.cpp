@@ -113,7 +113,7 @@ bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool 
         if (!forAArch32Kernel || (level && mode != SupervisorMode && mode != SystemMode))
             return false;
     } else {
-        const bool onlyEL3 = states == 2 && !wanted.hasLevels() && (core.isSecureEL2Enabled() || has.hasRealmManagement);
+        const bool onlyEL3 = states == 2 && !wanted.hasLevels();
         const bool matches = level == 0   ? wanted.atEL0()
                              : level == 1 ? wanted.atEL1()
                              : level == 2 ? (higher ? !onlyEL3 : states == 3)
@@ -126,15 +126,15 @@ bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool 
         return core.nonSecure ? states <= 1 || (states == 3 && higher) : states != 1;
     const SecurityState state = core.exceptionLevel == 3 ? Root : core.isRealm() ? Realm : core.nonSecure ? NonSecure : Secure;
     const bool ofRealms = wanted.isOfRealms();
-    if (!ofRealms && ((higher && states == 0) || (state != Root && states == (higher ? 3u : 0u))))
+    if ((higher && states == 0) || (state != Root && states == (higher ? 3u : 0u)))
         return true;
     switch (state) {
     case Secure:
-        return !ofRealms && states & 2 && (!higher || (states == 2 && wanted.atEL1()));
+        return states & 2;
     case NonSecure:
         return !ofRealms && states == 1;
     case Root:
-        return !ofRealms && states == 2 && higher && (!wanted.hasLevels() || wanted.atEL1());
+        return true; // selections without EL3 don't match its level
     default:
         return ofRealms;
     }
