@@ -883,6 +883,16 @@ TEST(DebugBus, SamplesWhoseProgramRunsBeforeVersion8)
     EXPECT_EQ(values[0], loop);
     EXPECT_EQ(values[1], 0x77u);
     EXPECT_EQ(values[2], 1u << 31);
+    kq::Signal enables[2];
+    for (std::uint32_t number = 0; const char *const port : {"dbgen", "niden"}) {
+        kq::connectPorts(enables[number], machine.getModel().findPort(port));
+        enables[number++].drive(false);
+    }
+    for (std::uint32_t number = 0; const std::uint32_t offset : {counter, context, guest}) {
+        access.read({}, unit + offset, {&values[number], 2});
+        EXPECT_EQ(values[number], number ? 0u : ~0u) << "nobody may watch it";
+        ++number;
+    }
 }
 
 TEST(DebugBus, ShowsTraceToolsWhoAsks)

@@ -589,6 +589,16 @@ TEST(DebugPermissions, RequestsToHaltWaitForPermission)
         subject.debug.setInput(Input::Enable, true);
         subject.machine.run(1000);
         EXPECT_TRUE(subject.core.isHalted) << kind;
+        if (kind != Version71)
+            continue;
+        constexpr std::uint32_t monitorDebug = 1 << 15; // which software isn't shown while nobody may debug it
+        subject.debug.writeSharedControl(monitorDebug, monitorDebug);
+        subject.debug.setInput(Input::Enable, false);
+        EXPECT_TRUE(subject.debug.getDBGDSCRext() & monitorDebug);
+        restart(subject);
+        EXPECT_FALSE(subject.debug.getDBGDSCRext() & monitorDebug);
+        subject.debug.lock(true);
+        EXPECT_TRUE(subject.debug.getDBGDSCRext() & monitorDebug);
     }
 }
 
@@ -605,23 +615,31 @@ TEST(DebugPermissions, SamplesTellWhoseProgramRuns)
     };
     for (const Kind kind : {Version80, Version84, NoEL3, OnlyEL1, Realms}) {
         Subject subject(kind);
-        DebugRegisterBlock ofDebug(subject.core, subject.machine.getCore().getSystemRegisters(), 0, false);
-        MonitorRegisterBlock ofMonitors(subject.core, *subject.core.find<PerformanceMonitors>(), 0, false);
+        const bool isInMonitors = subject.core.features.debug.samplesInMonitors();
+        DebugRegisterBlock ofDebug(subject.core, subject.machine.getCore().getSystemRegisters(), 0, true);
+        MonitorRegisterBlock ofMonitors(subject.core, *subject.core.find<PerformanceMonitors>(), 0, true);
+        std::uint64_t counter = 0, guest = 0;
+        const auto sample = [&](const qx::RegisterAccess &access) {
+            DebugWindow &window = isInMonitors ? static_cast<DebugWindow &>(ofMonitors) : ofDebug;
+            window.read(isInMonitors ? 0x200 : 0xA0, isInMonitors ? 8 : 4, counter, access);
+            window.read(isInMonitors ? 0x20C : 0xA8, 4, guest, access);
+            return static_cast<std::uint32_t>(guest | (isInMonitors ? counter >> 56 << 24 : 0));
+        };
         std::vector<std::uint32_t> found;
         for (const State &state : kinds[kind].states) {
             subject.enter(state, {{vttbr, 5ull << 48}});
-            std::uint64_t counter = 0, guest = 0;
-            if (subject.core.features.debug.samplesInMonitors()) {
-                ofMonitors.read(0x200, 8, counter, {});
-                ofMonitors.read(0x20C, 4, guest, {});
-                guest |= counter >> 56 << 24;
-            } else {
-                ofDebug.read(0xA0, 4, counter, {});
-                ofDebug.read(0xA8, 4, guest, {});
-            }
-            found.push_back(static_cast<std::uint32_t>(guest));
+            found.push_back(sample({}));
         }
         EXPECT_EQ(found, samples[kind]) << kind;
+        subject.enter(kinds[kind].states.front());
+        for (const qx::RegisterAccess &onlyLooks : {simulationsDebugger, lockedOut})
+            EXPECT_EQ(sample(onlyLooks), samples[kind].back()) << kind;
+        if (kind == NoEL3)
+            continue;
+        subject.enter({secureHypervisor & (kind == Version80 || kind == OnlyEL1 ? 0 : ~0ull), el1});
+        subject.debug.setInput(Input::Enable, false);
+        EXPECT_EQ(sample({}), 0u) << kind;
+        EXPECT_EQ(counter, 0xFFFFFFFF) << kind << ": nobody may watch it";
     }
 }
 

@@ -26,8 +26,8 @@ using Input = V8DebugBackend::Input;
 // Offsets of registers, and fields of EDSCR
 enum Register : std::uint32_t { EDESR = 0x20, EDECR = 0x24, EDWAR = 0x30, DTRRX = 0x80, EDITR = 0x84, EDSCR = 0x88, DTRTX = 0x8C, EDRCR = 0x90, EDECCR = 0x98,
                                 OSLAR = 0x300, EDPRCR = 0x310, EDPRSR = 0x314, DBGBVR0 = 0x400, DBGBCR0 = 0x408, DBGWVR0 = 0x800, DBGWCR0 = 0x808 };
-constexpr std::uint32_t hasError = 1 << 6, haltingDebug = 1 << 14, memoryAccess = 1 << 20, isReady = 1 << 24;
-constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, byStep = 0x1B, byExclusiveStep = 0x1F, byWatchpoint = 0x2B, byHlt = 0x2F, byException = 0x37;
+constexpr std::uint32_t hasError = 1 << 6, haltingDebug = 1 << 14, memoryAccess = 1 << 20, trapsAccesses = 1 << 21, isReady = 1 << 24;
+constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, byStep = 0x1B, byExclusiveStep = 0x1F, byWatchpoint = 0x2B, byHlt = 0x2F, byAccess = 0x33, byException = 0x37;
 
 // A debugger that works with the registers of the first core, while the machine runs now and then.
 struct ExternalDebugger {
@@ -347,6 +347,9 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
         {"a step that begins an exclusive sequence",
          [](auto &d) { const std::uint32_t ldxr = 0xC85F7C85; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &ldxr, 4); d.write(EDECR, 4); d.restart(); },
          byExclusiveStep, 0x7004},
+        {"software's access to breakpoints",
+         [](auto &d) { const std::uint32_t readDBGBVR0 = 0xD5300080; d.halt(); d.write(EDSCR, haltingDebug | trapsAccesses); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &readDBGBVR0, 4); d.restart(); },
+         byAccess, 0x7000},
         {"HLT", [](auto &d) { const std::uint32_t hlt = 0xD4400000; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &hlt, 4); d.restart(); }, byHlt, 0x7000},
         {"an exception", [](auto &d) { const std::uint32_t smc = 0xD4000003; d.halt(); d.write(EDECCR, 1 << 3); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &smc, 4); d.restart(); },
          byException, vectorsEL3 + fromLowerLevel},
