@@ -55,6 +55,7 @@ const struct {
     {"QOR_Pravo-Lidvo", {}, {}},
 };
 
+// A core of one kind, which a test brings into its states without a program that goes there
 class Subject {
 public:
     static constexpr std::uint64_t code = 0x1000, data = 0x2000;
@@ -67,7 +68,7 @@ public:
     {
         for (const Input input : {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable, Input::HypEnable})
             debug.setInput(input, true);
-        const std::uint32_t loop = kind < Only32 ? 0x14000000 : 0xEAFFFFFE;
+        const std::uint32_t loop = kind < Only32 ? 0x14000000 : 0xEAFFFFFE; // b .
         machine.write(0, &loop, sizeof loop);
         machine.run(1);
         debug.lock(false);
@@ -80,7 +81,7 @@ public:
         using enum CoreStateRuvel::PstateLayout;
         const CoreFeatures &has = core.features;
         const bool is32 = state.status & 0x10, isOnly32 = kind == Only32 || kind == RealTime;
-        const std::uint32_t program[] = {is32 ? 0xE5800000 : 0xF9000000, is32 ? 0xEAFFFFFE : 0x14000000};
+        const std::uint32_t program[] = {is32 ? 0xE5800000 : 0xF9000000, is32 ? 0xEAFFFFFE : 0x14000000}; // str r0, [r0]; b .
         machine.write(code, program, sizeof program);
         if (isOnly32)
             core.replacePstate(has.hasEL3 ? monitor : hyp, AArch32);
@@ -690,10 +691,10 @@ TEST(DebugPermissions, ThePlatformDecides)
                                 Input::NonInvasiveEnable, Input::SecureNonInvasiveEnable, Input::HypNonInvasiveEnable};
     enum : unsigned { dbgen = 1, spiden = 2, rlpiden = 4, rtpiden = 8, hiden = 16, niden = 32, spniden = 64, hniden = 128 };
     using Sets = std::vector<unsigned>;
-    const Sets watchesSecure = {dbgen | spiden, dbgen | spniden, niden | spiden, niden | spniden}, watchesHyp = {dbgen | hiden, dbgen | hniden, niden | hiden, niden | hniden},
-               watches = {dbgen, niden}, root = {dbgen | spiden | rlpiden | rtpiden}, always = {0}, never = {};
+    const Sets watchesSecure = {dbgen | spiden, dbgen | spniden, niden | spiden, niden | spniden}, watches = {dbgen, niden},
+               watchesHyp = {dbgen | hiden, dbgen | hniden, niden | hiden, niden | hniden}, root = {dbgen | spiden | rlpiden | rtpiden}, always = {0}, never = {};
     const struct {
-        const char *question;
+        const char *question; // which inputs let a debugger ...
         bool (*ask)(V8DebugBackend &debug);
         Kind kind;
         State state;
@@ -740,6 +741,7 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"mask interrupts of EL3", masks<3, 3>, Version80, {nonSecure, el1}, {dbgen | spiden}},
         {"mask interrupts of Secure EL1, asking for those of Non-secure EL1", masks<1, 1>, Version80, {secure, el1}, never},
         {"mask interrupts of Secure EL1", masks<1, 2>, Version80, {secure, el1}, {dbgen | spiden}},
+        {"mask interrupts of EL2 there, which has none", masks<2, 2>, Version80, {secure, el1}, never},
         {"mask interrupts of Secure EL3, asking for those of EL1", masks<3, 2>, Version80, {secure, el1}, never},
         {"mask interrupts of Secure EL1 in AArch32, which is EL3", masks<1, 2>, Only32, {secure, supervisor}, never},
         {"mask interrupts in version 8.4", masks<1>, Version84, {nonSecure, el1}, {dbgen}},
