@@ -29,11 +29,13 @@ bool isPointOpen(const Block &block, const qx::RegisterAccess &access)
     return access.isDebugger || (block.debug.isUnlocked() && block.debug.isOpenTo(Debug::Unit::Points, access.security));
 }
 
-// On some cores, debuggers that aren't allowed to debug the core can't lock its registers either.
+// From version 8.2 on, and on some cores before, debuggers that aren't allowed to debug the core can't lock its registers either.
 bool mayLock(const Block &block, const qx::RegisterAccess &access)
 {
-    constexpr std::uint64_t isEnabled = 1;
-    return access.isDebugger || (block.debug.isReachable() && (!block.core.features.debug.locksNeedPermission || block.debug.getAuthenticationStatus() & isEnabled));
+    constexpr std::uint32_t version82 = 5;
+    const DebugFeatures &has = block.core.features.debug;
+    const bool needsPermission = has.level >= version82 || has.locksNeedPermission;
+    return access.isDebugger || (block.debug.isReachable() && (!needsPermission || block.debug.isOpenTo(Debug::Unit::Points, access.security)));
 }
 
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesProgramCounter(); }
