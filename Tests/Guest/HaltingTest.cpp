@@ -651,7 +651,11 @@ TEST(Halting, EL3KeepsNonSecureDebuggersOut)
     EXPECT_TRUE(monitors.read(cycleCounter, 8, value, {.security = 0}));
     EXPECT_FALSE(monitors.read(cycleCounter, 8, value, {.security = 1}));
     EXPECT_TRUE(debugger.block.read(EDSCR, 4, value, {.security = 1})) << "the status is everybody's";
-    EXPECT_EQ(debugger.read(EDPRSR) & 0x280, 0x280u) << "and says so";
+    EXPECT_EQ(debugger.read(EDPRSR) & 0x780, 0x780u) << "and says so";
+    debugger.write(OSLAR, 1);
+    EXPECT_FALSE(debugger.block.read(EDSCR, 4, value, {.security = 0}));
+    EXPECT_FALSE(monitors.read(cycleCounter, 8, value, {.security = 0}));
+    EXPECT_EQ(debugger.read(EDPRSR) & 0x780, 0x280u) << "but this was the operating system";
 }
 
 TEST(Halting, ProcessStateIsLockedWhileTheCoreIsHalted)

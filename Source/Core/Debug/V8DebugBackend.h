@@ -141,7 +141,8 @@ public:
     bool isUnlocked() const { return !osLocked && isReachable(); }
     enum class Unit { Points, Monitors };
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
-    void noteRefusedAccess() { powerStatus |= 1 << 8; }
+    // Tells debuggers in EDPRSR that one of them lacked permission.
+    void noteRefusedAccess(Unit unit) { powerStatus |= unit == Unit::Points ? 1 << 8 : 1 << 10; }
     bool maySampleProgramCounter() const;
     // Only version 8.1 lets debuggers choose what is sampled along with the PC.
     bool hasExtendedSamples() const;

@@ -111,6 +111,8 @@ constexpr auto receive = [](Block &block, std::uint64_t value, const qx::Registe
 // Sets or clears the OS lock at once. When software on the core does that by its system register OSLAR_EL1, it can take effect later.
 constexpr auto setOsLock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
 
+constexpr std::uint32_t osLockAccess = 0x300;
+
 constexpr qx::FrameRow<Block> rows[] = {
     {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero, .isOpen = isReachable}},
     {0x024, "EDECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>},
@@ -126,7 +128,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x0A4, "EDCIDSR", get<&Block::sampledContext>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0AC, "EDPCSRhi", get<&Block::sampledHigh>, nullptr, {.exists = samples, .isOpen = isOpen}},
-    {0x300, "OSLAR_EL1", nullptr, setOsLock, {.merging = Merging::Zero, .isOpen = mayLock}},
+    {osLockAccess, "OSLAR_EL1", nullptr, setOsLock, {.merging = Merging::Zero, .isOpen = mayLock}},
     {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
     {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isPointOpen}},
@@ -170,18 +172,18 @@ void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
     const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
     metClosedRegister |= isClosed;
+    // Debuggers can lack permission, or the operating system has locked its registers.
+    if (isClosed && (event.offset == osLockAccess ? debug.isReachable() : debug.isUnlocked()))
+        debug.noteRefusedAccess(Debug::Unit::Points);
     if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
         source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger,
                     static_cast<std::uint32_t>(event.value), isClosed, core.coreNumber, event.reg ? event.reg->name().c_str() : "unknown");
 }
 
-// Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
+// Called after an access. False if it met a register that is closed now.
 bool DebugRegisterBlock::wasOpen()
 {
-    if (!std::exchange(metClosedRegister, false))
-        return true;
-    debug.noteRefusedAccess();
-    return false;
+    return !std::exchange(metClosedRegister, false);
 }
 
 void DebugRegisterBlock::serialize(cp::SerializationInterface &serializer)

@@ -126,12 +126,13 @@ MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMoni
         (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, number, name);
 }
 
-// Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
+// Called after an access. False if it met a register that is closed now.
 bool MonitorRegisterBlock::wasOpen()
 {
     if (!std::exchange(metClosedRegister, false))
         return true;
-    debug.noteRefusedAccess();
+    if (debug.isUnlocked())
+        debug.noteRefusedAccess(V8DebugBackend::Unit::Monitors);
     return false;
 }
 
