@@ -1504,10 +1504,8 @@ void VMSA::prefetch(std::uint64_t address, const qx::MemoryAttributes &location,
 
 bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32)
 {
-    const std::uint32_t securityState = operation.exceptionLevel == 3 ? (configuration.hasRealms ? Root : Secure)
-        : isRealm() && configuration.hasRealms                                 ? Realm
-        : nonSecure                                                            ? NonSecure
-                                                                               : Secure;
+    // It doesn't matter to EL3, which has a single regime.
+    const std::uint32_t securityState = isRealm() && configuration.hasRealms ? Realm : nonSecure ? NonSecure : Secure;
     // If a kernel runs at EL2, instructions for EL1 translate in its regime.
     const bool isHosted = operation.exceptionLevel == 1 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
     vmsa::TranslationRequest request
