@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Host/Machine.h"
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+#include <vector>
+
+// Tables of tests say how single instructions end at each exception level, in several states of a core. A row changes some bits of control
+// registers, whose usual values allow everything.
+
+constexpr std::uint64_t bits(std::initializer_list<unsigned> numbers)
+{
+    std::uint64_t value = 0;
+    for (const unsigned number : numbers)
+        value |= std::uint64_t{1} << number;
+    return value;
+}
+
+struct Control {
+    std::string_view name;
+    SysRegEncoding encoding;
+    std::uint64_t usual;
+};
+
+struct Change {
+    std::string_view what; // the beginning of its name
+    std::uint64_t bits;    // that are the other way round
+};
+using Changes = std::vector<Change>;
+
+inline std::uint64_t changeOf(std::string_view name, const Changes &changes)
+{
+    std::uint64_t result = 0;
+    for (const Change &change : changes)
+        result ^= name.starts_with(change.what) ? change.bits : 0;
+    return result;
+}
+
+// Registers that differ in a state, and the process state of the exception levels that are tried there.
+struct LevelStates {
+    Changes changes;
+    std::vector<std::uint32_t> levels;
+
+    static constexpr std::uint32_t el0 = 0x3C0, el1 = 0x3C5, el2 = 0x3C9, el3 = 0x3CD, user = 0x1D0, supervisor = 0x1D3;
+};
+
+class LevelTrial {
+protected:
+    LevelTrial(const char *model, const host::Settings &settings, std::span<const Control> controls)
+        : machine(model, settings)
+        , core(machine.getCore().getRuvelState())
+        , usualControls(controls)
+    {
+    }
+
+    void enterEL3() { core.replacePstate(LevelStates::el3, CoreStateRuvel::PstateLayout::AArch64); }
+    // Leaves the core at EL3.
+    void setControls(const Changes &ofRow, const Changes &ofState)
+    {
+        enterEL3();
+        for (const auto &[name, encoding, usual] : usualControls)
+            machine.getCore().getSystemRegisters().debugWriteRegister(encoding.key(), usual ^ changeOf(name, ofRow) ^ changeOf(name, ofState));
+    }
+    std::uint64_t read(const SysRegEncoding &encoding)
+    {
+        std::uint64_t value = 0;
+        machine.getCore().getSystemRegisters().debugReadRegister(encoding.key(), value);
+        return value;
+    }
+
+    host::Machine machine;
+    CoreStateRuvel &core;
+
+private:
+    const std::span<const Control> usualControls;
+};
