@@ -180,6 +180,8 @@ TEST_F(VMSATest, WalkFaultsSayWhere)
     EXPECT_EQ(syndrome(0x400000), 0x06u); // translation, level 2
     EXPECT_EQ(syndrome(0x8000000000), 0x14u); // external abort on the walk, level 0
     EXPECT_EQ(syndrome(0x2000000000000), 0x04u); // between the tables
+    words[level0 + 16] = 0x80000000 | af | 1;
+    EXPECT_EQ(syndrome(0x10000000000), 0x04u); // a block where there are only tables
     EXPECT_EQ(syndrome(0x212345), 0u);
     EXPECT_EQ(data(0x212345).getOutputAddress(0x212345), 0x80012345u);
     EXPECT_EQ(syndrome(0xffff000000212345), 0u); // through TTBR1
@@ -251,6 +253,35 @@ TEST_F(VMSATest, DirtyStateIsUpdatedByTheFirstWrite)
     EXPECT_EQ(access(data(0), 0, qx::WriteAccess), NO_FAULT);
 }
 
+// The core remembers that the first write to a clean page makes it writable. If tables forbid writes by then, the page stays clean.
+TEST_F(VMSATest, DirtyStateIsKeptWhereWritesAreForbidden)
+{
+    constexpr std::uint64_t readOnlyTable = std::uint64_t{1} << 62, privilegedTable = std::uint64_t{1} << 61, clean = 0x40000000 | af | readOnly | dbm | uxn;
+    configuration.stage1WalkCacheSize = 0;
+    startEl1();
+    const struct {
+        const char *what;
+        std::uint64_t table, page;
+        bool unprivileged, isUpdated;
+    } cases[] = {
+        {"nothing has changed", 0, el0, true, true},
+        {"a read-only table", readOnlyTable, el0, false, false},
+        {"a table of the kernel's", privilegedTable, el0, true, false},
+        {"... for the kernel", privilegedTable, el0, false, true},
+        {"a page of the kernel's", 0, 0, true, false},
+    };
+    for (const auto &[what, table, page, unprivileged, isUpdated] : cases) {
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
+        words[level2] = level3 | 3;
+        mapPage(0, clean | el0);
+        qx::MemoryMapping &known = data(0, unprivileged);
+        words[level2] |= table;
+        mapPage(0, clean | page);
+        access(known, 0, qx::WriteAccess);
+        EXPECT_EQ(!(words[level3] & readOnly), isUpdated) << what;
+    }
+}
+
 TEST_F(VMSATest, MaintenanceEndsMappings)
 {
     startEl1();
@@ -289,6 +320,58 @@ TEST_F(VMSATest, AddressSpacesAreKeptApart)
     EXPECT_EQ(data(0).getOutputAddress(0), 0x50000000u);
     vmsa->writeRegister(level0, &Regime::ttbr0, 1);
     EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
+}
+
+// Secure tables that lie in Non-secure memory can't make pages global.
+TEST_F(VMSATest, GlobalPagesAreOfAllAddressSpacesUnlessOthersCouldMakeThem)
+{
+    constexpr std::uint64_t ofNonSecureMemory = std::uint64_t{1} << 63, otherAsid = std::uint64_t{5} << 48;
+    startEl1();
+    vmsa->setTranslationContext(false, 1, false);
+    for (const std::uint64_t table : {std::uint64_t{0}, ofNonSecureMemory}) {
+        words[level2] = level3 | 3 | table;
+        mapPage(0, 0x40000000 | af);
+        EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
+        mapPage(0, 0x50000000 | af);
+        vmsa->writeRegister(level0 | otherAsid, &Regime::ttbr0, 1);
+        EXPECT_EQ(data(0).getOutputAddress(0), table ? 0x50000000u : 0x40000000u);
+        vmsa->writeRegister(level0, &Regime::ttbr0, 1);
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, false, false);
+    }
+}
+
+// A page of each space has the same intermediate address. Maintenance of one leaves what is known of the other.
+TEST_F(VMSATest, SecureGuestsHaveTwoIntermediateSpaces)
+{
+    constexpr std::uint64_t nonSecurePage = 1 << 5, ofNonSecure = std::uint64_t{1} << 63, gigabyte = 1 << 30, block = 0x7fd;
+    constexpr std::uint64_t tables[] = {0x20000, 0x21000}; // of stage 2, for Secure and Non-secure addresses
+    startEl1();
+    vmsa->setTranslationContext(false, 1, false);
+    vmsa->setSecureEl2Enabled(true);
+    vmsa->setVSTCR(1 << 6 | 25);
+    vmsa->setVTCR(2 << 16 | 1 << 6 | 25);
+    vmsa->setVSTTBR(tables[0]);
+    vmsa->setVTTBR(tables[1]);
+    vmsa->writeHcr(1u << 31 | 1);
+    mapPage(0, gigabyte | af);
+    mapPage(1, gigabyte | af | nonSecurePage);
+    const auto map = [&](std::uint64_t secure, std::uint64_t nonSecure) {
+        words[tables[0]] = words[tables[1]] = block;
+        words[tables[0] + 8] = secure * gigabyte | block;
+        words[tables[1] + 8] = nonSecure * gigabyte | block;
+    };
+    const auto places = [&] {
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, false, false);
+        return std::pair(data(0).getOutputAddress(0) / gigabyte, data(0x1000).getOutputAddress(0x1000) / gigabyte);
+    };
+    map(2, 3);
+    EXPECT_EQ(places(), (std::pair<std::uint64_t, std::uint64_t>(2, 3)));
+    map(4, 5);
+    vmsa->maintainTlb(tlbi("IPAS2E1"), gigabyte >> 12, false, false);
+    EXPECT_EQ(places(), (std::pair<std::uint64_t, std::uint64_t>(4, 3)));
+    map(6, 7);
+    vmsa->maintainTlb(tlbi("IPAS2E1"), gigabyte >> 12 | ofNonSecure, false, false);
+    EXPECT_EQ(places(), (std::pair<std::uint64_t, std::uint64_t>(4, 7)));
 }
 
 TEST_F(VMSATest, AddressTranslationInstructionsReport)
