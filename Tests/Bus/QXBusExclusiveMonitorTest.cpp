@@ -70,6 +70,13 @@ TEST_F(QXBusExclusiveMonitorTest, AnotherMastersStoreEndsAReservation)
     EXPECT_TRUE(monitor.getReservations()[0].isHeld) << "behind the granule";
     second.write32(0x1008, 1);
     EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::ExclusiveAbort);
+
+    for (const std::uint32_t space : {MemoryAttributes::NonSecure, MemoryAttributes::ExtendedSecurity}) {
+        second.attributes.attributes = MemoryAttributes::ShareabilityMask | space;
+        exclusive<AccessRead>(first, 0x1000);
+        second.write32(0x1008, 1);
+        EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::Ok) << "a store to other memory at the same address";
+    }
 }
 
 } // namespace

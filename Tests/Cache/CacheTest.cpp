@@ -425,6 +425,25 @@ TEST_F(CacheTest, AsksNobodyWhoIsInReset)
     EXPECT_EQ(cores[1]->read32(0x2000), 7u);
 }
 
+// Who cleans whose lines: Secure, Non-secure and Root software, and realms
+TEST_F(CacheTest, MaintenanceReachesTheOwnLinesAndNonSecureOnes)
+{
+    constexpr std::uint32_t spaces[] = {0, Attributes::NonSecure, Attributes::ExtendedSecurity, Attributes::ExtendedSecurity | Attributes::NonSecure};
+    constexpr cache::Cache::Maintenance clean{.cleans = true, .invalidates = true};
+    const std::uint32_t attributes = cores[0]->attributes.attributes;
+    std::string reached;
+    std::uint32_t value = 0;
+    for (std::uint32_t by = 0; by < 4; ++by, reached += ' ')
+        for (const std::uint32_t &space : spaces) {
+            cores[0]->attributes.attributes = attributes | space;
+            cores[0]->write32(0x2000, ++value);
+            caches[0]->maintainAll(clean, by);
+            reached += device.read32(0x2000) == value ? "SNOR"[&space - spaces] : '-';
+            caches[0]->maintainAll(clean, cache::Cache::everySpace);
+        }
+    EXPECT_EQ(reached, "SN-- -N-- SNOR -N-R ");
+}
+
 // Where memory isn't shareable, two cores may each have the same line, with data that memory lacks.
 TEST_F(CacheTest, CleaningLosesNoData)
 {

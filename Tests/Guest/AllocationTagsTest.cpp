@@ -16,9 +16,9 @@
 
 namespace {
 
-constexpr SysRegEncoding gcr{3, 0, 1, 0, 6}, rgsr{3, 0, 1, 0, 5}, tfsrEL1{3, 0, 5, 6, 0}, tco{3, 3, 4, 2, 7};
+constexpr SysRegEncoding gcr{3, 0, 1, 0, 6}, rgsr{3, 0, 1, 0, 5}, tfsrEL1{3, 0, 5, 6, 0}, tfsrEL0{3, 0, 5, 6, 1}, tco{3, 3, 4, 2, 7};
 constexpr std::uint64_t hasTags = 3ull << 42, stopsKernel = 1ull << 40, notesKernel = 2ull << 40, stopsLoadsOfKernel = 3ull << 40,
-                        stopsUser = 1ull << 38;
+                        stopsUser = 1ull << 38, notesUser = 2ull << 38;
 constexpr std::uint64_t buffer = 0x4000, noOffset = 2 << 10;
 
 host::Settings withTags(unsigned level = 3)
@@ -373,6 +373,15 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
              p.mov(9, wrong | p.gigabyte);
              p.word(0xF8400800 | 9 << 5 | 5); // LDTR
          }, missed},
+        {"what is noted of them is noted for EL0", notesUser,
+         [](auto &p) {
+             constexpr std::uint64_t forUser = 1 << 6;
+             p.data(p.level2, p.memory | forUser);
+             p.mov(9, wrong | p.gigabyte);
+             p.word(0xF8400800 | 9 << 5 | 5); // LDTR
+             p.mrs(5, tfsrEL0);
+             p.exit(5);
+         }, 1},
     };
     for (auto &test : cases) {
         TaggedProgram program(test.controls);

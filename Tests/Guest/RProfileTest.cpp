@@ -1166,7 +1166,9 @@ TEST(RProfile8, SaysOfRegionsWhereTheyLeadAndWhoExecutesThem)
         {"a Non-secure one", nonSecure, 0, runs | isNonSecure, 0, leaves},
         {"one whose accesses stay", nonSecure, 0, runs},
         {"a Secure one whose accesses leave", 0, 0, runs | isNonSecure, leaves},
+        {"a Non-secure one, when Secure accesses leave", nonSecure, 0, runs | isNonSecure, leaves},
         {"stages that must agree", nonSecure, 0, faults, mustAgree},
+        {"... and do", 0, 0, runs, mustAgree},
         {"code for EL0 only", 0, 1, 0},
         {"no code", 0, 2, 0},
         {"code for EL1 only", 0, 3, runs},
@@ -1189,6 +1191,7 @@ TEST(RProfile8, SaysOfRegionsWhereTheyLeadAndWhoExecutesThem)
         program.word(translate); // what is known from then on must follow the settings
         program.set(vtcr, control);
         program.set(vstcr, secureControl);
+        program.set(vtcr, control); // keeps the effect of VSTCR_EL2
         program.isb();
         program.word(translate);
         program.isb();
