@@ -34,7 +34,7 @@ public:
     {
         if (level == 1 && guardsReads && !isOpen(2))
             return AccessOutcome::TrapToEl2;
-        if (level > 0)
+        if (level > 0 || state.features.isVersion8R)
             return AccessOutcome::Allowed;
         return !isOpen(2) ? AccessOutcome::TrapToEl1 : isOpen(3) ? AccessOutcome::TrapToEl2 : AccessOutcome::TrapToEl3;
     }
