@@ -1520,20 +1520,64 @@ TEST(Pravo32, InterruptsItselfOnATestBench)
     EXPECT_EQ(machine.run(10'000).exitCode, 1);
 }
 
-TEST(Pravo32, KeepsNonSecureSoftwareFromASnoopControlUnit)
+TEST(Pravo32, KeepsNonSecureSoftwareFromUnitsOfTheCluster)
 {
-    constexpr std::uint32_t filterStart = 0x40, secureAccess = 0x54, place = 1 << 20;
-    for (const bool isOpen : {false, true}) {
+    constexpr std::uint32_t secureAccess = 0x54, ofSecure = 1 << 21, ofNonSecure = 1 << 20;
+    const struct {
+        const char *what;
+        std::uint32_t place, permission, withoutPermission;
+    } registers[] = {
+        {"the start of the filter, which it may read", 0x40, 1 << 0, ofSecure},
+        {"the value that the private timer begins with", 0x600, 1 << 4, 0},
+        {"the value that the global timer is compared with", 0x214, 1 << 8, 0},
+    };
+    for (const auto &[what, place, permission, withoutPermission] : registers)
+        for (const bool isOpen : {false, true}) {
+            Kernel kernel;
+            kernel.mrc(8, {15, 4, 0, 0});
+            kernel.writeUnit(secureAccess, isOpen ? permission : ~permission);
+            kernel.writeUnit(place, ofSecure);
+            kernel.cps(Kernel::Monitor);
+            kernel.set(Kernel::scr, 1);
+            kernel.cps(Kernel::System);
+            kernel.writeUnit(place, ofNonSecure);
+            kernel.load(4, 1);
+            kernel.exit(4);
+            EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(isOpen ? ofNonSecure : withoutPermission)) << what;
+        }
+}
+
+TEST(Pravo32, TimersRunAndInterruptAsTheirControlsSay)
+{
+    constexpr std::uint32_t interface = 0x100, globalTimer = 0x200, comparator = 0x210, privateTimer = 0x600, handler = 0x2800;
+    enum Control : std::uint32_t { Enabled = 1, Compares = 2, Interrupts = 4 };
+    constexpr int ofGlobal = 27, ofPrivate = 29, expired = 1, nothing = 0;
+    const struct {
+        std::uint32_t timer, duration, control;
+        int result;
+    } cases[] = {
+        {globalTimer, comparator, Enabled | Compares | Interrupts, ofGlobal}, {globalTimer, comparator, Enabled | Compares, expired}, {globalTimer, comparator, Enabled | Interrupts, nothing},
+        {globalTimer, comparator, Compares | Interrupts, nothing},            {privateTimer, privateTimer, Enabled | Interrupts, ofPrivate}, {privateTimer, privateTimer, Enabled, expired},
+        {privateTimer, privateTimer, Interrupts, nothing},
+    };
+    for (const auto &[timer, duration, control, result] : cases) {
         Kernel kernel;
-        kernel.mrc(8, {15, 4, 0, 0});
-        kernel.writeUnit(secureAccess, isOpen);
-        kernel.cps(Kernel::Monitor);
-        kernel.set(Kernel::scr, 1);
-        kernel.cps(Kernel::System);
-        kernel.writeUnit(filterStart, place);
+        kernel.enableInterrupts(interface, 1 << ofGlobal | 1 << ofPrivate);
+        kernel.writeUnit(Kernel::distributor, 1);
+        kernel.word(0xF1080080); // cpsie i
+        kernel.writeUnit(duration, 1000);
+        kernel.writeUnit(timer + 8, control);
+        kernel.countDown(5000);
+        kernel.mov(1, timer + 12); // the status
+        kernel.addRegister(1, 1, 8);
         kernel.load(4, 1);
         kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(isOpen ? place : 0));
+        kernel.at(Kernel::IrqVector);
+        kernel.branch(handler);
+        kernel.at(handler);
+        kernel.mov(4, timer == globalTimer ? ofGlobal : ofPrivate);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(result)) << std::hex << timer << ", control " << control;
     }
 }
 
@@ -1867,7 +1911,7 @@ TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 TEST(Pravo32, PreloadsMemoryAtOnce)
 {
     constexpr Cp15Encoding completed{11, 0, 0, 3}, permitted{11, 0, 1, 0}, channel{11, 0, 2, 0}, start{11, 0, 3, 1}, control{11, 0, 4, 0}, address{11, 0, 5, 0}, end{11, 0, 7, 0}, status{11, 0, 8, 0};
-    for (const auto &[permission, isNonSecure, result] : {std::tuple(2u, false, 0x832u), {1u, false, undefined}, {2u, true, undefined}}) {
+    for (const auto &[permission, isNonSecure, result] : {std::tuple(2u, false, 0x24000832u), {1u, false, undefined}, {2u, true, undefined}}) {
         Kernel kernel;
         kernel.set(permitted, permission);
         kernel.set(channel, 1);
@@ -1879,7 +1923,12 @@ TEST(Pravo32, PreloadsMemoryAtOnce)
         kernel.set(Kernel::scr, isNonSecure);
         kernel.cps(Kernel::System);
         kernel.mrc(4, completed);
+        kernel.mrc(5, control);
+        kernel.addRegister(4, 4, 5);
         kernel.word(0xF1020010); // cps #0x10: to User mode
+        kernel.set(control, 0);
+        kernel.mrc(5, control); // which says that a user has written it
+        kernel.addRegister(4, 4, 5);
         kernel.mrc(5, status);
         kernel.word(0xE0844205); // add r4, r4, r5, lsl #4
         for (const Cp15Encoding line : {address, end}) {
@@ -2022,12 +2071,12 @@ TEST(Pravo32, SavesAndRestoresDebugRegisters)
     copyState(machine, other);
     EXPECT_EQ(other.run().exitCode, static_cast<int>(address + 3)) << "behind a checkpoint in between";
 
-    for (const Cp15Encoding reg : {breakpoint, Cp15Encoding{0, 0, 1, 0, 14}, Cp15Encoding{1, 0, 0, 0, 14}}) {
-        Kernel locked;
-        locked.set(lock, key);
-        locked.mrc(5, reg);
-        locked.exit(5);
-        EXPECT_EQ(locked.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(undefined)) << reg.crn << reg.crm;
+    for (const auto &[reg, closing] : {std::pair{breakpoint, key}, {Cp15Encoding{0, 0, 1, 0, 14}, key}, {Cp15Encoding{1, 0, 0, 0, 14}, key}, {state, 0u}}) {
+        Kernel closed;
+        closed.set(lock, closing);
+        closed.mrc(5, reg);
+        closed.exit(5);
+        EXPECT_EQ(closed.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(undefined)) << reg.crn << reg.crm;
     }
 }
 
@@ -2847,23 +2896,37 @@ TEST(Pravo32, LocksSecureCopies)
     }
 }
 
-// Kernels take their core into coherency themselves, whatever firmware has written to the bit of NSACR for that.
-TEST(Pravo32, LetsKernelsOfDabroJoinCoherency)
+// What a Non-secure kernel can change of registers that are Secure software's, while that sets no or one bit of NSACR. Kernels of Dabro take
+// their core into coherency themselves, whatever the bit for that says.
+TEST(Pravo32, LetsNonSecureKernelsChangeWhatFirmwareAllows)
 {
-    constexpr Cp15Encoding actlr{1, 0, 0, 1}, nsacr{1, 0, 1, 2};
-    for (const std::uint32_t access : {0, 1 << 18}) {
+    constexpr Cp15Encoding actlr{1, 0, 0, 1}, level2Control{9, 1, 0, 2}, cacheData{15, 0, 0, 0}, nsacr{1, 0, 1, 2};
+    constexpr std::uint32_t none = 0, coherency = 1 << 18, prefetches = 1 << 16, smp = 1 << 6;
+    const struct {
+        const char *model;
+        Cp15Encoding reg;
+        std::uint32_t allowed, changes;
+    } cases[] = {
+        {"QOR_Pravo-DabroMP", actlr, none, smp},  {"QOR_Pravo-DabroMP", actlr, coherency, smp}, {"QOR_Pravo-DabroUP", actlr, none, smp},
+        {"QOR_Pravo-BexilMP", actlr, none, 0},    {"QOR_Pravo-BexilMP", actlr, coherency, smp}, {"QOR_Pravo-Dimor", actlr, none, 0},
+        {"QOR_Pravo-Dimor", actlr, coherency, smp}, {"QOR_Pravo-Delso", actlr, prefetches, 6},  {"QOR_Pravo-Bluvo", actlr, none, 2},
+        {"QOR_Pravo-Dimor", level2Control, coherency, 0}, {"QOR_Pravo-Dimor", cacheData, none, ~0u},
+    };
+    for (const auto &[model, reg, allowed, changes] : cases) {
         Kernel kernel;
-        kernel.set(nsacr, access);
+        kernel.set(nsacr, allowed);
         kernel.cps(Kernel::Monitor);
         kernel.set(Kernel::scr, 1);
         kernel.isb();
         kernel.set(Kernel::vbar, 0x1000);
         kernel.cps(Kernel::Supervisor);
-        kernel.set(actlr, 0xFF);
-        kernel.mrc(4, actlr);
+        kernel.set(reg, 0);
+        kernel.mrc(5, reg);
+        kernel.set(reg, ~0u);
+        kernel.mrc(4, reg);
+        kernel.word(0xE0244005); // eor r4, r4, r5
         kernel.exit(4);
-        for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-DabroUP"})
-            EXPECT_EQ(kernel.outcomeOn(model), "64") << model << ", NSACR " << access;
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(static_cast<std::int32_t>(changes))) << model << ", c" << reg.crn << ", NSACR " << std::hex << allowed;
     }
 }
 
