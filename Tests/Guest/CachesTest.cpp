@@ -959,14 +959,15 @@ TEST(GuestCaches, PartitionsKeepToTheirWays)
 {
     using Attributes = qx::MemoryAttributes;
     constexpr std::uint64_t registers = 0x30000000, partitionSelector = 0x100, monitorSelector = 0x800, filter = 0x810, control = 0x818, usage = 0x840,
-                            portions = 0x1000, errorStatus = 0xF8, features = 0;
+                            portions = 0x1000, errorStatus = 0xF8, features = 0, secureFeatures = 8;
     constexpr std::uint64_t waySize = 0x1000, line = 64;
     host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"l3cache-size", "0x4000"}, {"l3cache-ways", "4"}, {"l3cache-has_mpam", "1"},
                                               {"l3cache-mpamf_base", std::to_string(registers)}, {"l3cache-mpamf.max_partid_ns", "7"},
-                                              {"l3cache-mpamf.cpbm_width_ns", "4"}, {"l3cache-mpamf.csu_num_mon_ns", "2"}});
+                                              {"l3cache-mpamf.cpbm_width_ns", "4"}, {"l3cache-mpamf.csu_num_mon_ns", "2"}, {"l3cache-mpamf.max_pmg_ns", "3"}});
     qx::TestMaster device(machine.getModel().findPort("acp_s"));
+    std::uint32_t state = Attributes::NonSecure;
     const auto access = [&](std::uint64_t address, auto perform) {
-        device.attributes.attributes = Attributes::NonSecure;
+        device.attributes.attributes = state;
         const std::uint64_t label = std::exchange(device.attributes.extendedId, 0);
         perform(registers + address);
         device.attributes.extendedId = label;
@@ -985,7 +986,7 @@ TEST(GuestCaches, PartitionsKeepToTheirWays)
             device.read32(first + number * waySize);
     };
 
-    EXPECT_EQ(read(features), 7u | 255u << 16 | 1u << 25 | 1u << 30);
+    EXPECT_EQ(read(features), 7u | 3u << 16 | 1u << 25 | 1u << 30);
     for (std::uint32_t partition = 1; partition <= 2; ++partition) {
         write(partitionSelector, partition);
         write(portions, partition == 1 ? 0b0001 : 0b1110);
@@ -1003,8 +1004,29 @@ TEST(GuestCaches, PartitionsKeepToTheirWays)
     write(monitorSelector, 1);
     EXPECT_EQ(read(usage), 3 * line);
 
-    write(partitionSelector, 8);
-    EXPECT_EQ(read(errorStatus), 1u << 24 | 8) << "there is no such partition";
+    EXPECT_EQ(read(control), 1u << 31 | 1u << 16 | 0x43);
+    write(control, 1u << 16);
+    EXPECT_EQ(read(usage), 0u) << "while it is switched off";
+
+    constexpr std::uint32_t noMonitor = 2;
+    const struct { const char *rule; std::uint32_t monitor; std::uint64_t place; std::uint32_t value, error; } errors[] = {
+        {"there is no such partition", 1, partitionSelector, 8, 1u << 24 | 8},
+        {"which no monitor can watch", 1, filter, 8, 4u << 24 | 8},
+        {"there is no such group", 1, filter, 4 << 16, 4u << 24 | 4 << 16},
+        {"there is no such monitor", noMonitor, filter, 1, 5u << 24 | noMonitor},
+    };
+    for (const auto &[rule, monitor, place, value, error] : errors) {
+        write(errorStatus, 0);
+        write(monitorSelector, monitor);
+        write(place, value);
+        EXPECT_EQ(read(errorStatus), error) << rule;
+        EXPECT_EQ(read(filter), place == partitionSelector ? 2u : 0u) << rule;
+    }
+    EXPECT_EQ(read(control) | read(usage), 0u) << "of a monitor that there isn't";
+    EXPECT_EQ(read(secureFeatures), 0u);
+    state = 0;
+    EXPECT_EQ(read(secureFeatures), 0xFFFFFFu);
+    EXPECT_EQ(read(partitionSelector) | read(monitorSelector) | read(errorStatus), 0u) << "Secure software has its own";
 }
 
 TEST(GuestCaches, PrefetchesAvoidMisses)

@@ -62,6 +62,7 @@ TEST(PeripheralPort, LiesWhereSoftwareAndInputsSay)
     kq::connectPorts(inversion, machine.getModel().findPort("defaultMP"));
     kq::connectPorts(reset, machine.getModel().findPort("sporeset"));
     qx::TestMaster master(machine.getModel().findPort("acp_s"));
+    master.attributes.attributes = qx::MemoryAttributes::OuterMask; // Normal memory, which may lie there, too
     // Other addresses have no memory here, so that the access fails.
     const auto isPeripheral = [&](std::uint64_t address) {
         std::uint32_t value = 0;
