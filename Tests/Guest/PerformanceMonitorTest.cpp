@@ -1009,6 +1009,52 @@ TEST(ClusterMonitor, GoesOnBehindAnOverflow)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "3");
 }
 
+// The cycle counter and the first event counter, which counts cycles, too, are about to overflow. The second event counter would count the
+// first one's overflows, but is never enabled. Writing the control register's bits that clear counters has no effect on this product.
+TEST(ClusterMonitor, CountsAndInterruptsWhatIsEnabled)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflows{3, 0, 15, 5, 3}, selection{3, 0, 15, 5, 5}, interruptSet{3, 0, 15, 5, 6}, type{3, 0, 15, 6, 1},
+        count{3, 0, 15, 6, 2}, cycles{3, 0, 15, 6, 0};
+    constexpr std::uint64_t ofCycles = 1u << 31, ofEvents = 1, soon = ~std::uint64_t{0xFF};
+    constexpr struct {
+        std::uint64_t enabled, interrupting;
+        bool isInterrupted;
+    } cases[] = {{ofCycles | ofEvents, 0, false}, {ofCycles, ofEvents, false}, {ofEvents, ofCycles, false}, {ofEvents, ofEvents, true}, {ofCycles, ofCycles, true}};
+    for (const auto &[enabled, interrupting, isInterrupted] : cases) {
+        GuestProgram program;
+        program.set(selection, 1);
+        program.set(type, 0x1E);
+        program.set(selection, 0);
+        program.set(type, 0x11);
+        program.set(count, soon);
+        program.set(cycles, soon);
+        program.set(enableSet, enabled);
+        program.set(interruptSet, interrupting);
+        program.set(control, 7);
+        program.countDown(7, 1000);
+        program.exit(7);
+        host::Machine machine("QOR_Pravo-Kaldo", {{"NUM_CORES", "1"}});
+        bool isAsserted = false;
+        kq::Signal interrupt;
+        interrupt.setValue.addBehaviour<[](bool *level, kq::Signal::State state) { *level = state == kq::Signal::Set; }>(&isAsserted);
+        kq::connectPorts(machine.getModel().findPort("clusterpmuirq"), interrupt);
+        program.loadInto(machine);
+        machine.run(10'000);
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        const auto read = [&](SysRegEncoding reg) {
+            std::uint64_t value = 0;
+            registers.readRuvelRegister(reg.key(), value);
+            return value;
+        };
+        EXPECT_EQ(read(overflows), enabled);
+        EXPECT_EQ(isAsserted, isInterrupted) << std::hex << enabled;
+        EXPECT_EQ(read(cycles) == soon, !(enabled & ofCycles)) << std::hex << enabled;
+        EXPECT_EQ(read(count) == soon, !(enabled & ofEvents)) << std::hex << enabled;
+        registers.writeRuvelRegister(selection.key(), 1);
+        EXPECT_EQ(read(count), 0u) << "never enabled";
+    }
+}
+
 TEST(ClusterMonitor, TellsOfAnOverflowMinutesAway)
 {
     constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflows{3, 0, 15, 5, 3}, cycles{3, 0, 15, 6, 0}, cntkctl{3, 0, 14, 1, 0};

@@ -69,8 +69,25 @@ TEST(UtilityBus, ShowsTheRegistersOfTheClusterInHalves)
     controller.write32(extendedControl + 4, ~0u);
     EXPECT_EQ(controller.read32(extendedControl + 4), 0x3C00u);
     EXPECT_EQ(controller.read32(extendedControl), 0x512u);
-    controller.attributes.attributes = qx::MemoryAttributes::NonSecure;
-    EXPECT_EQ(controller.read32(clusterPower), 0u);
+}
+
+TEST(UtilityBus, ShowsNonSecureSoftwareNothingButActivity)
+{
+    constexpr std::uint64_t errorDetails = 0x20020, mitigation = 0xB0010, affinity = 0x190FA8;
+    Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
+    qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
+    std::uint32_t &attributes = controller.attributes.attributes;
+    for (const auto &[place, value] : {std::pair{clusterPower, 0x70}, {errorDetails, 1}, {policyUnitOfCluster + policy, on}, {policyUnitOfCore1 + policy, on}, {mitigation, 7}, {affinity, 0}}) {
+        attributes = 0;
+        controller.write32(place, value);
+        const std::uint32_t shown = controller.read32(place);
+        EXPECT_NE(shown, 0u) << place;
+        attributes = qx::MemoryAttributes::NonSecure;
+        EXPECT_EQ(controller.read32(place), place == affinity ? shown : 0) << place;
+        controller.write32(place, 0);
+        attributes = 0;
+        EXPECT_EQ(controller.read32(place), shown) << place;
+    }
 }
 
 TEST(UtilityBus, ShowsWhatLimitsThePowerOfACoreAndTheErrorsOfTheCluster)
