@@ -149,6 +149,16 @@ TEST(PPUv1, StaysOffWhileLocked)
     EXPECT_EQ(platform.mode(), on);
     platform.device.pactive(1);
     EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "the next time, too";
+    platform.accepts = false;
+    platform.write(UNLK, 1);
+    platform.device.pactive(1 << on);
+    EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "the device needs power, but stays off after all";
+    platform.write(UNLK, 1);
+    EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "and once more";
+    platform.write(PWPR, off | dynamic);
+    for (const std::uint32_t needed : {off, on})
+        platform.device.pactive(1 << needed);
+    EXPECT_EQ(platform.read(PWSR), off | dynamic) << "no policy locks it";
     platform.write(PWPR, off | locked);
     EXPECT_EQ(platform.read(PWSR), off) << "only a dynamic policy can lock";
 
@@ -157,6 +167,24 @@ TEST(PPUv1, StaysOffWhileLocked)
         emulating.write(PWPR, mode | dynamic | locked);
         EXPECT_EQ(emulating.read(PWSR), mode | dynamic | locked);
     }
+}
+
+// Newer units say that a device is off only if it is locked then, which not all units can.
+TEST(PPUv1, TellsThatTheDeviceIsOffAndLocked)
+{
+    constexpr std::uint32_t isOff = 1 << 5;
+    for (const bool isNew : {false, true})
+        for (const bool canLock : {false, true})
+            for (const std::uint32_t needed : {off, on}) {
+                Platform platform({{"dynamic_off", "true"}, {"dynamic_on", "true"}, {"default_power_state_on", "true"}, {"lock_support", std::to_string(canLock)}, {"RevD_support", std::to_string(isNew)}});
+                platform.write(IMR, 0);
+                platform.device.pactive(1 << needed);
+                platform.write(PWPR, off | dynamic | locked);
+                EXPECT_EQ(platform.mode(), needed);
+                platform.device.pactive(1 << off);
+                EXPECT_EQ(platform.read(PWSR), off | dynamic | canLock * locked) << isNew;
+                EXPECT_EQ(platform.read(ISR) & isOff, (canLock || !isNew) * isOff) << isNew << canLock;
+            }
 }
 
 // A core that isn't off wakes by itself, so that the unit does nothing when somebody wakes it. If the core goes off later, the unit must

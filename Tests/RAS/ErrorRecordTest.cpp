@@ -26,6 +26,7 @@ TEST(ErrorRecord, IsClearedByThoseWhoHaveSeenTheError)
         {"valid stays while there is an error", false, Valid | Uncorrected | code, Valid, Valid | Uncorrected | code},
         {"both go", false, Valid | Uncorrected | code, Valid | Uncorrected, 0},
         {"an error that came after the read stays", false, Valid | Uncorrected | Overflow | code, Valid | Uncorrected, Valid | Uncorrected | Overflow | code},
+        {"so does the description of a corrected error", false, Valid | CorrectedTransient | MiscValid, MiscValid, Valid | CorrectedTransient | MiscValid},
         {"all or nothing since version 1.1", true, Valid | Uncorrected | code, Valid, Valid | Uncorrected | code},
         {"all", true, Valid | Uncorrected | Overflow | code, Valid | Uncorrected | Overflow, 0},
     };
@@ -54,6 +55,8 @@ TEST(ErrorRecord, InterruptsWhomSoftwareChose)
     EXPECT_EQ(of(Valid | Uncorrected, 0), 0);
     EXPECT_EQ(of(Valid | Uncorrected, 1 << 3 | 1 << 2), 3);
     EXPECT_EQ(of(Uncorrected, 1 << 3 | 1 << 2), 0) << "nothing valid";
+    EXPECT_EQ(of(Valid, 1 << 3 | 1 << 2), 0) << "no error";
     EXPECT_EQ(of(Valid | CorrectedTransient, 1 << 9), 1);
+    EXPECT_EQ(of(Valid | CorrectedTransient, 1 << 3), 0) << "only of uncorrected errors";
     EXPECT_EQ(of(Valid | CriticalError, 1 << 13), 4);
 }
