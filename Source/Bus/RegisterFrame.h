@@ -307,11 +307,11 @@ private:
             event.after = current(part, event.access);
     }
 
-    // The register's value, read without side effects
+    // The register's value, read without side effects. Zero if it is closed even to debuggers: what it belongs to can be missing.
     std::uint64_t current(const Part &part, RegisterAccess access)
     {
         access.isDebugger = true;
-        return part.row->read ? part.row->read(unit, access) : 0;
+        return part.row->read && isOpen(*part.row, access) ? part.row->read(unit, access) : 0;
     }
 
     std::uint64_t merge(const Part &part, const FrameEvent &event)

@@ -96,6 +96,30 @@ TEST(MProfileRegisters, TraceToolsSeeAccessesThatAreRefused)
     EXPECT_EQ(std::vector(seen.begin() + 3, seen.end()), (std::vector<std::uint64_t>{0x1020, 0x2ED08, 0xE100}));
 }
 
+// The core has one timer, which belongs to the Secure state.
+TEST(MProfileRegisters, TraceToolsSeeWritesToATimerThatIsntThere)
+{
+    constexpr std::uint32_t otherCode = 0x10000, attributed = space + 0xDDC, reload = space + 0x14;
+    MProfileProgram program;
+    program.write(attributed, otherCode); // of the Non-secure state
+    program.write(attributed + 4, otherCode + 0xFE1);
+    program.write(space + 0xDD0, 1);
+    program.mov(6, otherCode);
+    program.code({0x47B4}); // blxns r6
+    program.at(otherCode);
+    program.write(reload, 5);
+    program.code({0xE7FE}); // b to itself
+    host::Machine machine("QOR_Pravo-Padwin", {{"SYST", "1"}});
+    program.loadInto(machine);
+    std::uint64_t value = 1;
+    const host::TraceListener writes(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_WRITE"), [&](const host::TraceEvent &event) {
+        if ((event.number("REG_NAME") & 0xFFFF) == (reload & 0xFFFF))
+            value = event.number("UPDATED_VALUE");
+    });
+    machine.run(1000);
+    EXPECT_EQ(value, 0u);
+}
+
 // Also of the one that isn't in use: kernels change threads by that.
 TEST(MProfileRegisters, TraceToolsSeeWritesOfStackPointers)
 {
