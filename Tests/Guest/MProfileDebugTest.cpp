@@ -243,6 +243,7 @@ TEST(MProfileDebug, SendsTextToTraceTools)
     program.write(control, 1);
     program.write(enables, 1 | 1 << 8);
     program.write(privileges, 2);
+    program.write(ports + 32, '>');
     program.mov(0, 1);
     program.msr(20, 0); // without privileges
     program.write(control, 0);
@@ -263,11 +264,11 @@ TEST(MProfileDebug, SendsTextToTraceTools)
         program.loadInto(machine);
         std::string text;
         const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &event) {
-            EXPECT_EQ(event.number("PACKET_HEADER"), 1u);
+            EXPECT_EQ(event.number("PACKET_HEADER"), text.empty() ? 0x43u : 1u) << "port and size";
             text += static_cast<char>(event.number("PACKET_PAYLOAD"));
         });
         EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "1") << model;
-        EXPECT_EQ(text, "Hi") << model;
+        EXPECT_EQ(text, ">Hi") << model;
     }
 }
 

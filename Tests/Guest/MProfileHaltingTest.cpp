@@ -245,12 +245,15 @@ TEST(MProfileHalting, HoldsBackSecureInterruptsOnlyWithPermission)
         });
         program.code({0xE7FE}); // b to itself
         DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
-        kq::Signal secureEnable;
+        kq::Signal enable, secureEnable;
         debugged.connect(secureEnable, "spiden").drive(isOpen);
         debugged.control(maskInterrupts);
         debugged.write(interruptControl, setPendSv);
         debugged.machine.run(1000);
         EXPECT_EQ(debugged.counted(), isOpen ? 0u : 1u);
+        debugged.control(maskInterrupts | halt);
+        debugged.connect(enable, "dbgen").drive(false);
+        EXPECT_EQ(debugged.read(interruptControl) >> 12 & 0x1FF, 0u) << "a halted core keeps it so";
     }
 }
 

@@ -141,6 +141,26 @@ TEST(MProfileRegisters, TraceToolsSeeWritesOfStackPointers)
     EXPECT_EQ(seen, (std::vector<std::array<std::uint64_t, 3>>{{13, 0, MProfileProgram::stackTop}, {13, MProfileProgram::stackTop, 0x10000}, {15, 0, 0x11000}, {15, 0x11000, 0x12000}}));
 }
 
+TEST(MProfileRegisters, TraceToolsHearOfReadsThatGiveNoValue)
+{
+    constexpr unsigned stackLimit = 10, basePriority = 17, control = 20;
+    MProfileProgram program;
+    program.mov(0, 1);
+    program.mrs(1, basePriority);
+    program.msr(control, 0); // without privileges
+    program.code({0xF3BF, 0x8F6F}); // isb
+    for (const unsigned special : {control, stackLimit, basePriority})
+        program.mrs(1, special);
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> seen;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.warning_unpred_system_register_access"),
+                                       [&](const host::TraceEvent &event) { seen.push_back(event.number("OFFSET")); });
+    machine.run(1000);
+    EXPECT_EQ(seen, (std::vector<std::uint64_t>{stackLimit, basePriority}));
+}
+
 TEST(MProfileRegisters, TraceToolsSeeResultsOfSemihosting)
 {
     constexpr std::uint32_t lastError = 0x13;

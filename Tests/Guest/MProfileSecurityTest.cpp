@@ -302,6 +302,8 @@ TEST(MProfileSecurity, TellsTheCauseOfFaults)
         SecureProgram program;
         program.handler(secureFault, 0x600, [&] {
             program.read(0, space + secureFaultStatus);
+            program.read(1, otherSpace + handlerControl);
+            program.code({0x0889, 0x2220, 0x4011, 0x1840}); // lsrs r1, #2; movs r2, #32; ands r1, r2; adds r0, r0, r1: whether the Non-secure call still counts as active
             program.exit(0);
         });
         program.write(space + handlerControl, 1 << 19);
@@ -313,6 +315,7 @@ TEST(MProfileSecurity, TellsTheCauseOfFaults)
         program.mov(0, 0);
         program.exit(0);
         EXPECT_EQ(program.run(models[0]), std::to_string(test.status)) << test.name;
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"clear_non_secure_EXC_RETURN.ES_on_tailchain", "0"}}), std::to_string(test.status)) << test.name;
     }
 }
 

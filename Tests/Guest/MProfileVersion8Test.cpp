@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 constexpr std::uint32_t space = MProfileProgram::systemControl;
@@ -239,24 +241,25 @@ TEST(MProfileVersion8, DecodesTheBaseline)
 // A core of version 8 without the Security Extension marks its accesses as Non-secure, so that the platform can keep Secure memory from it.
 TEST(MProfileVersion8, AccessesMemoryAsNonSecureWithoutTheSecurityExtension)
 {
-    constexpr std::uint32_t place = 0x9000;
+    constexpr std::uint32_t place = 0x9000, vectors = 0;
     const struct {
         const char *model;
         host::Settings settings;
         bool isNonSecure;
-    } cases[] = {{"QOR_Pravo-Orvik", {}, false}, {"QOR_Pravo-Padwin", {{"SECEXT", "1"}}, false}, {"QOR_Pravo-Padwin", {{"SECEXT", "0"}}, true}, {"QOR_Pravo-Pindro", {{"SECEXT", "0"}}, true}};
+    } cases[] = {{"QOR_Pravo-Orvik", {}, false}, {"QOR_Pravo-Padwin", {{"SECEXT", "1"}}, false}, {"QOR_Pravo-Padwin", {{"SECEXT", "0"}}, true}, {"QOR_Pravo-Pindro", {{"SECEXT", "0"}}, true},
+                 {"QOR_Sarnv8M", {{"SECEXT", "1"}, {"vector_fetch_on_iside", "0"}}, false}, {"QOR_Sarnv8M", {{"SECEXT", "0"}, {"vector_fetch_on_iside", "0"}}, true}};
     for (const auto &test : cases) {
         MProfileProgram program;
         program.read(5, place);
         program.exit(5);
         host::Machine machine(test.model, test.settings);
         program.loadInto(machine);
-        std::uint32_t attributes = 0;
+        std::set<bool> marks;
         const BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &read) {
-            if (read.address == place)
-                attributes = read.channel->attributes.attributes;
+            if (read.address == place || read.address == vectors)
+                marks.insert((read.channel->attributes.attributes & qx::MemoryAttributes::NonSecure) != 0);
         });
         EXPECT_EQ(machine.run(1000).exitCode, 0);
-        EXPECT_EQ((attributes & qx::MemoryAttributes::NonSecure) != 0, test.isNonSecure) << test.model << " with " << test.settings.size();
+        EXPECT_EQ(marks, std::set{test.isNonSecure}) << test.model << " with " << test.settings.size();
     }
 }
