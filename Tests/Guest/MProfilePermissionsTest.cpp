@@ -1,0 +1,703 @@
+// Tests who may see and change what on cores of the M profile: software of each security state, applications, and debuggers.
+
+#include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Framework/Component.h"
+#include "Guest/MProfileProgram.h"
+#include "Memory/PMSA/PMSA.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <map>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using msecurity::NonSecure;
+using msecurity::Secure;
+using Source = SystemControlSpace::Source;
+using State = CoreStateM;
+using Lock = MProfileSettings::Lock;
+
+// Registers of the system control space by their offsets
+constexpr std::uint32_t TPR = 0x0E40, DWT_CTRL = 0x1000, DWT_CYCCNT = 0x1004, DWT_PCSR = 0x101C, DWT_COMP0 = 0x1020, DWT_FUNCTION0 = 0x1028,
+                        PMU_EVCNTR0 = 0x3000, PMU_CCNTR = 0x307C, PMU_EVTYPER0 = 0x3400, PMU_CNTENSET = 0x3C00, PMU_INTENSET = 0x3C40,
+                        PMU_CTRL = 0x3E04, CPPWR = 0xE00C, ISER = 0xE100, ISPR = 0xE200, ITNS = 0xE380, ICSR = 0xED04, VTOR = 0xED08, AIRCR = 0xED0C,
+                        SCR = 0xED10, CCR = 0xED14, SHCSR = 0xED24, CFSR = 0xED28, HFSR = 0xED2C, DFSR = 0xED30, CPACR = 0xED88, NSACR = 0xED8C,
+                        MPU_CTRL = 0xED94, MPU_RNR = 0xED98, MPU_RBAR = 0xED9C, MPU_RLAR = 0xEDA0, SAU_CTRL = 0xEDD0, SAU_RNR = 0xEDD8,
+                        SAU_RBAR = 0xEDDC, SAU_RLAR = 0xEDE0, SFSR = 0xEDE4, DHCSR = 0xEDF0, DCRSR = 0xEDF4, DCRDR = 0xEDF8, DEMCR = 0xEDFC,
+                        DAUTHCTRL = 0xEE04, DSCSR = 0xEE08, FPCCR = 0xEF34, DAUTHSTATUS = 0xEFB8;
+constexpr std::uint32_t ofNonSecure = SystemControlSpace::toNonSecureView;
+
+// Registers and their values. Those that aren't in memory have the indices of CoreStateM.
+using Settings = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+constexpr std::uint32_t each = 1u << 31; // added to a register: that of each security state
+
+// Who accesses a register: software of each security state, privileged and as an application, and external debuggers that are admitted to
+// the Secure state or not
+constexpr struct User {
+    char letter;
+    Source source;
+    msecurity::State state;
+} users[] = {
+    {'S', Source::Privileged, Secure}, {'s', Source::Unprivileged, Secure}, {'N', Source::Privileged, NonSecure}, {'n', Source::Unprivileged, NonSecure},
+    {'D', Source::OutsideDebugger, Secure}, {'d', Source::OutsideDebugger, NonSecure},
+};
+
+// Different kinds of cores: with all that version 8.1 has, with signed return addresses, the baseline of version 8, one for smart cards, one
+// whose platform decides more than software, and two with a single security state, of versions 8 and 7
+enum Model { Plovo, Lobrin, Padwin, Pindro, Sarn, Single8, Single7 };
+const std::pair<const char *, host::Settings> models[] = {
+    {"QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}, {"CFGPAHBSZ", "1"}}},
+    {"QOR_Lobrin", {{"ID_ISAR5.PACBTI", "1"}}},
+    {"QOR_Pravo-Padwin", {{"SYST", "1"}}},
+    {"QOR_Pravo-Pindro", {}},
+    {"QOR_Sarnv8M", {{"baseline", "0"}, {"AIRCR.PRIS_writable", "0"}, {"AIRCR.BFHFNMINS_writable", "0"}}},
+    {"QOR_Pravo-Plovo", {{"SECEXT", "0"}}},
+    {"QOR_Pravo-Oskel", {}},
+};
+
+// A core that begins each time anew, in any state. Its program uses the floating-point unit and calls a handler, which does the same.
+class Trial {
+public:
+    explicit Trial(Model model)
+        : machine(models[model].first, models[model].second)
+    {
+        MProfileProgram program;
+        for (const std::uint32_t place : {0u, nonSecure}) {
+            for (std::uint32_t exception = 2; exception < 16; ++exception)
+                program.data(place + exception * 4, (place + handler) | 1);
+            program.at(place + code);
+            program.code({0xE7FE, 0xEE00, 0x0A10, 0xDF00, 0xE7FE}); // b to itself; vmov s0, r0; svc; b to itself
+            program.at(place + handler);
+            program.code({0xEE00, 0x0A10, 0x4770}); // vmov s0, r0; bx lr
+        }
+        program.loadInto(machine);
+        const char *const names[] = {"dbgen", "niden", "spiden", "spniden"};
+        for (std::size_t i = 0; i < (core.features.hasSecurityExtension ? 4 : core.features.isV8MProfile() ? 2 : 1); ++i)
+            kq::connectPorts(debugInputs[i], machine.getModel().findPort(names[i]));
+        permitDebugging("1111");
+    }
+    // Drives the inputs "dbgen", "niden", "spiden" and "spniden" to these levels.
+    void permitDebugging(const char *levels)
+    {
+        for (std::size_t i = 0; i < std::size(debugInputs); ++i)
+            debugInputs[i].drive(levels[i] == '1');
+    }
+    void begin(const User &user)
+    {
+        machine.reset();
+        machine.run(1);
+        apply({{VTOR + ofNonSecure, nonSecure}, {SAU_RBAR, nonSecure}, {SAU_RLAR, nonSecure | 0xFFE1}, {SAU_CTRL, 1}, {State::IndexMsp + State::IndexOfNonSecure, MProfileProgram::stackTop}});
+        enter(user);
+        core.setPC(code + (user.state == NonSecure ? nonSecure : 0));
+    }
+    // Goes on as this user, without an exception.
+    void enter(const User &user)
+    {
+        const std::uint32_t control = State::IndexControl + (user.state == NonSecure ? +State::IndexOfNonSecure : 0u);
+        core.setSecurityState(user.state);
+        core.writeRegisterByIndex(control, (core.readRegisterByIndex(control) & ~1u) | (user.source == Source::Unprivileged));
+    }
+    bool has(const User &user) const { return user.state == Secure || core.features.hasSecurityExtension; }
+    void write(std::uint32_t offset, std::uint32_t value) { registers.write(offset, 4, value, Source::Debugger, Secure); }
+    std::uint32_t read(std::uint32_t offset)
+    {
+        std::uint32_t value = 0;
+        registers.read(offset, 4, value, Source::Debugger, Secure);
+        return value;
+    }
+    void apply(const Settings &settings)
+    {
+        for (const auto &[place, value] : settings) {
+            const std::uint32_t first = place & ~each;
+            const bool isOwn = first < TPR;
+            for (const std::uint32_t number : {first, first + (isOwn ? +State::IndexOfNonSecure : ofNonSecure)})
+                if (place & each || number == first)
+                    isOwn ? core.writeRegisterByIndex(number, value) : write(number, value);
+        }
+    }
+
+    static constexpr std::uint32_t code = MProfileProgram::codeStart, handler = 0x600, nonSecure = 0x10000;
+    host::Machine machine;
+    CoreStateM &core = dynamic_cast<CoreStateM &>(machine.getCore().getState());
+    SystemControlSpace &registers = *core.controlSpace;
+
+private:
+    kq::Signal debugInputs[4];
+};
+
+std::string hex(std::uint32_t value)
+{
+    char text[9];
+    std::snprintf(text, sizeof text, "%X", value);
+    return text;
+}
+
+// --- Registers
+
+struct RegisterRow {
+    Model model;
+    std::uint32_t control, setting;
+    const char *name;
+    std::uint32_t place, written;
+    std::string expected;
+};
+constexpr std::uint32_t special = SystemControlSpace::size; // what follows are the registers of MRS and MSR
+const RegisterRow registerRows[] = {
+#include "Guest/MProfilePermissions.inc"
+};
+
+using Values = std::array<std::uint32_t, std::size(users)>;
+
+bool isDebugger(const User &user) { return user.source == Source::OutsideDebugger; }
+
+Values readAll(Trial &trial, std::uint32_t place)
+{
+    Values values{};
+    for (std::size_t i = 0; i < std::size(users); ++i) {
+        if (!trial.has(users[i]))
+            continue;
+        if (place < special) {
+            trial.registers.read(place, 4, values[i], users[i].source, users[i].state);
+        } else if (!isDebugger(users[i])) {
+            trial.enter(users[i]);
+            values[i] = trial.core.readSpecialRegister(place - special);
+            trial.enter(users[i & ~1u]); // otherwise applications change CONTROL by entering
+        }
+    }
+    return values;
+}
+
+bool write(Trial &trial, std::uint32_t place, std::uint32_t value, const User &user)
+{
+    if (place < special)
+        return trial.registers.write(place, 4, value, user.source, user.state);
+    trial.enter(user);
+    trial.core.writeSpecialRegister(place - special, value);
+    trial.enter(users[user.state == Secure ? 0 : 2]);
+    return true;
+}
+
+std::string difference(const Values &before, const Values &after)
+{
+    std::map<std::uint32_t, std::string> readers;
+    for (std::size_t i = 0; i < std::size(users); ++i)
+        if (const std::uint32_t change = before[i] ^ after[i])
+            readers[change] += users[i].letter;
+    std::string text;
+    for (const auto &[change, letters] : readers)
+        text += (text.empty() ? ">" : ",") + letters + ":" + hex(change);
+    return text;
+}
+
+std::string resultOf(Trial &trial, const RegisterRow &row)
+{
+    std::vector<std::pair<std::string, std::string>> results; // each with its writers
+    for (const User &writer : users) {
+        if (!trial.has(writer) || (row.place >= special && isDebugger(writer)))
+            continue;
+        trial.machine.reset();
+        trial.machine.run(1);
+        const bool isLock = row.control < Lock::LockCount;
+        const auto lock = static_cast<Lock>(row.control);
+        if (isLock)
+            trial.registers.setLock(lock, row.setting);
+        else
+            trial.write(row.control, row.setting);
+        readAll(trial, row.place); // clears what is only shown once
+        const Values before = readAll(trial, row.place);
+        std::string result = "!";
+        if (!row.written)
+            result = difference({}, before);
+        else if (write(trial, row.place, row.written, writer))
+            result = difference(before, readAll(trial, row.place));
+        const auto same = std::ranges::find(results, result, &std::pair<std::string, std::string>::first);
+        (same == results.end() ? results.emplace_back(result, "") : *same).second += writer.letter;
+        for (const std::size_t owner : {0, 2}) // some registers survive a reset
+            if (trial.has(users[owner]))
+                write(trial, row.place, before[owner], {' ', Source::Debugger, users[owner].state});
+        if (isLock)
+            trial.registers.setLock(lock, false);
+    }
+    std::string rights;
+    for (const auto &[result, writers] : results)
+        rights += (rights.empty() ? "" : " ") + (row.written ? writers : "") + result;
+    return rights;
+}
+
+// --- Debuggers
+
+struct DebugRow {
+    Model model;
+    const char *name; // the levels of the inputs "dbgen", "niden", "spiden" and "spniden"
+    Settings settings;
+    std::string expected;
+};
+
+constexpr std::uint32_t haltingKey = 0xA05F0000;
+
+bool masksInterrupts(Trial &trial, const User &user)
+{
+    trial.write(DHCSR, haltingKey | 9);
+    trial.write(ICSR + (user.state == Secure ? 0 : ofNonSecure), 1 << 28); // PendSV
+    trial.machine.run(1);
+    return !trial.core.getExceptionNumber();
+}
+
+bool takesMonitor(Trial &trial)
+{
+    constexpr std::uint32_t debugMonitor = 12;
+    for (int i = 0; i < 6; ++i) {
+        trial.machine.run(1);
+        if (trial.core.getExceptionNumber() == debugMonitor)
+            return true;
+    }
+    return false;
+}
+
+// Counts instructions, compares their addresses, and samples one.
+std::string observe(Trial &trial)
+{
+    const auto pc = static_cast<std::uint32_t>(trial.core.getCurrentPC());
+    trial.apply({{DEMCR, 1 << 24}, {PMU_EVTYPER0, 8}, {PMU_CNTENSET, 1}, {PMU_CTRL, 1}, {DWT_COMP0, pc}, {DWT_FUNCTION0, 2}});
+    trial.machine.run(10);
+    return std::string(trial.read(PMU_EVCNTR0) ? "c" : "") + (trial.read(DWT_FUNCTION0) >> 24 & 1 ? "w" : "") + (trial.read(DWT_PCSR) == pc ? "p" : "");
+}
+
+// Whether the overflow of a counter halts the core (O), or causes the DebugMonitor (o).
+std::string overflow(Trial &trial)
+{
+    trial.apply({{DHCSR, haltingKey | 1 << 6 | 1}, {DEMCR, 1 << 24 | 1 << 16}, {PMU_EVTYPER0, 8}, {PMU_EVCNTR0, 0xFFFF}, {PMU_INTENSET, 1}, {PMU_CNTENSET, 1}, {PMU_CTRL, 1}});
+    const bool isMonitored = takesMonitor(trial);
+    return trial.core.debug->isHalted() ? "O" : isMonitored ? "o" : "";
+}
+
+// A bit for each register that debuggers of a halted core can read: MSP; masks and CONTROL; MSP_NS, MSP_S and MSPLIM_S; masks and CONTROL of each
+// state; S0
+std::uint32_t openRegisters(Trial &trial)
+{
+    constexpr std::uint32_t unchanged = 0x12345678;
+    std::uint32_t open = 0;
+    for (const std::uint32_t number : {17, 20, 0x18, 0x1A, 0x1C, 0x22, 0x23, 0x40}) {
+        trial.apply({{DCRDR, unchanged}, {DCRSR, number}});
+        open = open << 1 | (trial.read(DCRDR) != unchanged);
+    }
+    return open;
+}
+
+// DAUTHSTATUS, and for code of each user:
+// - bits 22 to 20 of DHCSR
+// - as which user a debugger reaches memory, several units of the core, and a lock ("-": not at all)
+// - whether debuggers mask interrupts (i), the DebugMonitor steps (m), instructions are counted (c), compared (w) and sampled (p), overflows of
+//   counters have an effect (O, o), and debuggers halt the core (h), read its registers, and mask its interrupts then (i)
+std::string resultOf(Trial &trial, const DebugRow &row)
+{
+    std::string rights;
+    for (const User &user : std::span(users).first(4)) {
+        if (!trial.has(user))
+            continue;
+        const auto begin = [&] {
+            trial.permitDebugging("1111");
+            trial.begin(user);
+            trial.apply({{DHCSR, haltingKey}, {each + DAUTHCTRL, 0}});
+            trial.apply(row.settings);
+            trial.permitDebugging(row.name);
+        };
+        begin();
+        rights += (rights.empty() ? hex(trial.read(DAUTHSTATUS)) : "") + ' ' + user.letter + hex(trial.read(DHCSR) >> 20 & 7) + ':';
+        for (const std::uint32_t address : {0x9000u, 0xE0000000u, 0xE0001FE0u, 0xE0003E00u, 0xE000E000u, 0xE0040000u, 0xE0040FB0u, 0xE0042000u}) {
+            const auto access = trial.core.debug->admit(address, {Secure, true});
+            rights += !access ? '-' : access->state == Secure ? access->isPrivileged ? 'S' : 's' : access->isPrivileged ? 'N' : 'n';
+        }
+        rights += masksInterrupts(trial, user) ? ":i" : ":";
+        begin();
+        trial.write(DEMCR, 1 << 16 | 1 << 18); // single steps
+        rights += takesMonitor(trial) ? "m" : "";
+        begin();
+        rights += observe(trial);
+        begin();
+        rights += overflow(trial);
+        begin();
+        trial.write(DHCSR, haltingKey | 3);
+        trial.machine.run(1);
+        if (!trial.core.debug->isHalted())
+            continue;
+        rights += "h" + hex(openRegisters(trial));
+        trial.apply({{DHCSR, haltingKey | 11}, {ICSR + (user.state == Secure ? 0 : ofNonSecure), 1 << 28}});
+        rights += trial.read(ICSR) >> 12 & 0x1FF ? "" : "i";
+    }
+    return rights;
+}
+
+// --- Exceptions
+
+struct ExceptionRow {
+    Model model;
+    const char *name;
+    Settings settings;
+    std::string expected;
+};
+
+// The exceptions that a call leads to, each with its security state and, while registers wait to be saved, the lowest bits of FPCCR. Behind a
+// return (>0) follow FPCA and SFPA of CONTROL. Causes of faults are as in CFSR (C; c in the Non-secure one), HFSR (H) and SFSR (F). At the end the
+// core may have locked up (!) or halted.
+std::string resultOf(Trial &trial, const ExceptionRow &row)
+{
+    std::string course;
+    for (const User &user : std::span(users).first(4)) {
+        if (!trial.has(user))
+            continue;
+        trial.begin(user);
+        trial.apply({{NSACR, 0xC00}, {each + CPACR, 0xF << 20}, {each + SHCSR, 15 << 16}});
+        trial.core.setPC(trial.core.getCurrentPC() + 2);
+        trial.machine.run(1);
+        trial.apply(row.settings);
+        course += (course.empty() ? "" : " ") + std::string{user.letter};
+        constexpr std::pair<std::uint32_t, char> registers[] = {{CFSR, 'C'}, {CFSR + ofNonSecure, 'c'}, {HFSR, 'H'}, {SFSR, 'F'}};
+        std::map<char, std::uint32_t> causes;
+        std::uint32_t number = 0;
+        for (int i = 0; i < 3 && !trial.core.isLockedUp() && !trial.core.debug->isHalted(); ++i) {
+            trial.machine.run(1);
+            if (std::exchange(number, trial.core.getExceptionNumber()) != trial.core.getExceptionNumber()) {
+                course += '>' + std::to_string(number = trial.core.getExceptionNumber()) + (trial.core.getSecurityState() == Secure ? 'S' : 'N');
+                if (!number)
+                    course += ':' + hex(trial.core.readRegisterByIndex(State::IndexControl) >> 2 & 3);
+                if (const std::uint32_t context = trial.read(FPCCR + (user.state == Secure ? 0 : ofNonSecure)) & 0x7FF; context & 1)
+                    course += ':' + hex(context);
+            }
+            for (const auto &[place, letter] : registers)
+                if (const std::uint32_t value = trial.read(place); std::exchange(causes[letter], value) != value)
+                    course += std::string(":") + letter + (place == HFSR ? "" : hex(value));
+        }
+        course += trial.core.isLockedUp() ? "!" : trial.core.debug->isHalted() ? " halts" : "";
+    }
+    return course;
+}
+
+// --- Memory
+
+struct MemoryRow {
+    Model model;
+    const char *name;
+    std::uint32_t attribution; // the lowest bits of SAU_RLAR
+    std::uint32_t protection;  // the lowest bits of MPU_RBAR in both states
+    Settings settings;
+    std::string expected;
+};
+
+// How reads, writes and branches by each user end: r, w and x if they are allowed, or an exception. Then whose data another master reads and
+// writes on behalf of that user, and the upper halves of what TT and TTT answer.
+std::string resultOf(Trial &trial, const MemoryRow &row)
+{
+    constexpr std::uint32_t place = 0x30000, program = 0x700, openToAll = 2;
+    constexpr std::pair<char, std::uint16_t> accesses[] = {{'r', 0x6825}, {'w', 0x6025}, {'x', 0x4720}}; // ldr r5, [r4]; str r5, [r4]; bx r4
+    constexpr std::uint16_t target[] = {0xE97F, 0xE97F, 0xE7FE}; // sg; b to itself
+    PMSA &memory = dynamic_cast<PMSA &>(*trial.core.memory);
+    std::string rights;
+    for (const User &user : std::span(users).first(4)) {
+        if (!trial.has(user))
+            continue;
+        rights += (rights.empty() ? "" : " ") + std::string{user.letter} + ':';
+        std::string others;
+        for (const auto &[letter, instruction] : accesses) {
+            trial.begin(user);
+            trial.machine.write(place, target, sizeof target);
+            const std::uint32_t address = program + (user.state == NonSecure ? Trial::nonSecure : 0);
+            trial.machine.write(address, &instruction, sizeof instruction);
+            trial.apply({{SAU_RNR, 1}, {SAU_RBAR, place}, {SAU_RLAR, place | 0xFE0 | row.attribution}, {each + SHCSR, 15 << 16}, {each + MPU_RNR, 0}, {each + MPU_RBAR, openToAll},
+                         {each + MPU_RLAR, (place - 32) | 1}, {each + MPU_RNR, 1}, {each + MPU_RBAR, place | row.protection}, {each + MPU_RLAR, place | 0xFE1}, {each + MPU_CTRL, 5}});
+            trial.apply(row.settings);
+            trial.core.writeRegisterByIndex(4, letter == 'x' ? place | 1 : place);
+            trial.core.setPC(address);
+            if (letter == 'r') {
+                others = '+';
+                for (const bool isRead : {true, false}) {
+                    msecurity::State owner = user.state;
+                    const bool isAdmitted = memory.admits(place, owner, user.source == Source::Privileged, isRead);
+                    others += isAdmitted ? owner == Secure ? 'S' : 'N' : '-';
+                }
+                for (const bool isPrivileged : {user.source == Source::Privileged, false})
+                    others += '+' + hex(memory.testTarget(place, user.state, isPrivileged) >> 16);
+            }
+            trial.machine.run(letter == 'x' ? 2 : 1);
+            const std::uint32_t exception = trial.core.getExceptionNumber();
+            rights += exception ? std::to_string(exception) : std::string{letter};
+        }
+        rights += others;
+    }
+    return rights;
+}
+
+// --- Instructions
+
+struct InstructionRow {
+    Model model;
+    const char *name;
+    std::array<std::uint16_t, 2> code; // the second halfword can be a NOP
+    Settings settings;
+    std::string expected;
+};
+
+// The exception that each user gets (!: the core locks up), and its cause, as SFSR has it for a SecureFault, and CFSR for others
+std::string resultOf(Trial &trial, const InstructionRow &row)
+{
+    constexpr std::uint32_t program = 0x700, data = 0x9000;
+    std::string ends;
+    for (const User &user : std::span(users).first(4)) {
+        if (!trial.has(user))
+            continue;
+        const std::uint32_t own = user.state == NonSecure ? Trial::nonSecure : 0;
+        trial.begin(user);
+        trial.machine.write(program + own, row.code.data(), sizeof row.code);
+        trial.core.writeRegisterByIndex(4, data + own);
+        trial.apply({{NSACR, 0xC00}, {each + CPACR, 0xF << 20}, {each + SHCSR, 15 << 16}});
+        trial.apply(row.settings);
+        trial.core.setPC(program + own);
+        trial.machine.run(1);
+        const std::uint32_t exception = trial.core.getExceptionNumber(), cause = exception == 7 ? trial.read(SFSR) : trial.read(CFSR) | trial.read(CFSR + ofNonSecure);
+        ends += (ends.empty() ? "" : " ") + std::string{user.letter} + (trial.core.isLockedUp() ? "!" : exception ? std::to_string(exception) : "-") + (cause ? ":" + hex(cause) : "");
+    }
+    return ends;
+}
+
+// --- Counters
+
+struct CounterRow {
+    Model model;
+    const char *name;
+    std::uint32_t counter;
+    Settings settings;
+    std::string expected;
+};
+
+std::string resultOf(Trial &trial, const CounterRow &row)
+{
+    std::string counts;
+    for (const User &user : std::span(users).first(4)) {
+        trial.begin(user);
+        trial.apply({{DEMCR, 1 << 24}, {PMU_EVTYPER0, 8}, {PMU_CNTENSET, 1u << 31 | 1}});
+        trial.apply(row.settings);
+        const std::uint32_t before = trial.read(row.counter);
+        trial.machine.run(10);
+        counts += trial.read(row.counter) != before ? std::string{user.letter} : "";
+    }
+    return counts;
+}
+
+// Rows of each table begin with the model and a name, and end with what is expected.
+template <class Row, std::size_t count>
+void check(const Row (&rows)[count])
+{
+    std::map<Model, Trial> trials;
+    for (const Row &row : rows)
+        EXPECT_EQ(resultOf(trials.try_emplace(row.model, row.model).first->second, row), row.expected) << row.name << ", row " << &row - rows;
+}
+
+}
+
+TEST(MProfilePermissions, EachSeesAndChangesItsOwnRegisters)
+{
+    check(registerRows);
+}
+
+TEST(MProfilePermissions, DebuggersNeedPermission)
+{
+    const DebugRow rows[] = {
+        {Plovo, "1111", {}, "FF00FF S1:SSSSSSSS:imcwpOhFFi s1:SSSSSSSS:imcwpOhFFi N1:SSSSNSSS:imcwpOhFFi n1:SSSSNSSS:imcwpOhFFi"},
+        {Plovo, "0000", {}, "AA00AA S0:--N--N-N: s0:--N--N-N: N0:--N--N-N:m n0:--N--N-N:m"},
+        {Plovo, "1000", {}, "AF00AF S0:NNNNNNNN: s0:NNNNNNNN: N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "0100", {}, "AE00AE S0:-NNN-NNN: s0:-NNN-NNN: N0:-NNN-NNN:mcwpo n0:-NNN-NNN:mcwpo"},
+        {Plovo, "0010", {}, "AA00AA S0:--N--N-N:m s0:--N--N-N:m N0:--N--N-N:m n0:--N--N-N:m"},
+        {Plovo, "0001", {}, "AA00AA S0:--N--N-N: s0:--N--N-N: N0:--N--N-N:m n0:--N--N-N:m"},
+        {Plovo, "1010", {}, "FF00FF S1:SSSSSSSS:imcwpOhFFi s1:SSSSSSSS:imcwpOhFFi N1:SSSSNSSS:imcwpOhFFi n1:SSSSNSSS:imcwpOhFFi"},
+        {Plovo, "1001", {}, "EF00EF S0:NNNNNNNN:cwp s0:NNNNNNNN:cwp N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "0101", {}, "EE00EE S0:-NNN-NNN:cwp s0:-NNN-NNN:cwp N0:-NNN-NNN:mcwpo n0:-NNN-NNN:mcwpo"},
+        {Plovo, "0110", {}, "EE00EE S0:-NNN-NNN:mcwpo s0:-NNN-NNN:mcwpo N0:-NNN-NNN:mcwpo n0:-NNN-NNN:mcwpo"},
+        {Plovo, "1111", {{DAUTHCTRL, 1}}, "EF00EF S0:NNNNNNNN:cwp s0:NNNNNNNN:cwp N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "1111", {{DAUTHCTRL, 4}}, "FF00FF S1:SSSSSSSS:imcwpOhFFi s1:SSSSSSSS:imcwpOhFFi N1:SSSSNSSS:imcwpOhFFi n1:SSSSNSSS:imcwpOhFFi"},
+        {Plovo, "1111", {{DAUTHCTRL, 5}}, "AF00AF S0:NNNNNNNN: s0:NNNNNNNN: N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "1000", {{DAUTHCTRL, 3}}, "FF00FF S1:SSSSSSSS:imcwpOhFFi s1:SSSSSSSS:imcwpOhFFi N1:SSSSNSSS:imcwpOhFFi n1:SSSSNSSS:imcwpOhFFi"},
+        {Plovo, "1000", {{DAUTHCTRL, 12}}, "EF00EF S0:NNNNNNNN:cwp s0:NNNNNNNN:cwp N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "0100", {{DAUTHCTRL, 12}}, "EE00EE S0:-NNN-NNN:cwp s0:-NNN-NNN:cwp N0:-NNN-NNN:mcwpo n0:-NNN-NNN:mcwpo"},
+        {Plovo, "0000", {{DAUTHCTRL, 15}}, "AA00AA S0:--N--N-N:m s0:--N--N-N:m N0:--N--N-N:m n0:--N--N-N:m"},
+        {Plovo, "0000", {{DAUTHCTRL, 1 << 8}}, "AA00AA S0:--N--N-N:m s0:--N--N-N:m N0:--N--N-N:m n0:--N--N-N:m"},
+        {Plovo, "0000", {{DAUTHCTRL, 1 << 9}}, "AA00AA S0:-nnnnnnn: s0:-nnnnnnn: N0:-nnnnnnn:m n0:-nnnnnnn:m"},
+        {Plovo, "0000", {{DAUTHCTRL + ofNonSecure, 1 << 9}}, "AA00AA S0:-nnnnnnn: s0:-nnnnnnn: N0:-nnnnnnn:m n0:-nnnnnnn:m"},
+        {Plovo, "0000", {{DAUTHCTRL + ofNonSecure, 1 << 10}}, "AF00AA S0:--N--N-N: s0:--N--N-N: N0:--N--N-N:m n2:nnnnnnnn:mcwpOh42"},
+        {Plovo, "1010", {{DAUTHCTRL, 1 << 10}}, "FF00FF S1:SSSSSSSS:imcwpOhFFi s1:SSSSSSSS:imcwpOhFFi N1:SSSSNSSS:imcwpOhFFi n1:SSSSNSSS:imcwpOhFFi"},
+        {Plovo, "1000", {{DAUTHCTRL + ofNonSecure, 1 << 10}}, "AF00AF S0:NNNNNNNN: s0:NNNNNNNN: N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "0000", {{DAUTHCTRL, 12}, {DAUTHCTRL + ofNonSecure, 1 << 10}}, "AF00AA S0:--N--N-N: s0:--N--N-N:cwp N0:--N--N-N:m n2:nnnnnnnn:mcwpOh42"},
+        {Plovo, "1111", {{DSCSR, 1}}, "FF00FF S1:SSSSNSSS:imcwpOhFFi s1:SSSSNSSS:imcwpOhFFi N1:SSSSNSSS:imcwpOhFFi n1:SSSSNSSS:imcwpOhFFi"},
+        {Plovo, "1111", {{DSCSR, 3}}, "FF00FF S1:SSSSSSSS:imcwpOhFFi s1:SSSSSSSS:imcwpOhFFi N1:SSSSSSSS:imcwpOhFFi n1:SSSSSSSS:imcwpOhFFi"},
+        {Plovo, "1000", {{each + CPACR, 0xF << 20}}, "AF00AF S0:NNNNNNNN: s0:NNNNNNNN: N0:NNNNNNNN:imcwpOhE2i n0:NNNNNNNN:imcwpOhE2i"},
+        {Plovo, "1000", {{FPCCR, 0xC0000000}}, "AF00AF S0:NNNNNNNN: s0:NNNNNNNN: N0:NNNNNNNN:imcwpOhE3i n0:NNNNNNNN:imcwpOhE3i"},
+        {Single8, "1100", {}, "F000F S0:SSSSSSSS:imcwpOhF9i s0:SSSSSSSS:imcwpOhF9i"},
+        {Single8, "0000", {}, "A000A S0:--S--S-S:m s0:--S--S-S:m"},
+        {Single8, "0100", {}, "E000E S0:-SSS-SSS:mcwpo s0:-SSS-SSS:mcwpo"},
+        {Single8, "0000", {{DAUTHCTRL, 1 << 10}}, "F000A S0:--S--S-S:m s2:ssssssss:mcwpOh40"},
+        {Single8, "0000", {{DAUTHCTRL, 1 << 9}}, "A000A S0:-sssssss:m s0:-sssssss:m"},
+    };
+    check(rows);
+}
+
+TEST(MProfilePermissions, FloatingPointRegistersAreSavedForTheirOwner)
+{
+    constexpr std::uint32_t atOnce = 1u << 31, readOnly = 7;
+    const ExceptionRow rows[] = {
+        {Plovo, "lazily", {}, "S>11S:4FD>0S:3 s>11S:4FF>0S:3 N>11N:429>0N:1 n>11N:42B>0N:1"},
+        {Plovo, "without handlers of faults", {{each + SHCSR, 0}, {each + CPACR, 0}}, "S>11S:1D>3S:1D:C80000:H! s>11S:1F>3S:1F:C80000:H! N>11N:9>3S:9:c80000:H:C80000! n>11N:B>3S:B:c80000:H:C80000!"},
+        {Plovo, "at once", {{FPCCR, atOnce}}, "S>11S>0S:3 s>11S>0S:3 N>11N>0N:1 n>11N>0N:1"},
+        {Plovo, "all handlers are ready", {{DEMCR, 1 << 16}}, "S>11S:5FD>0S:3 s>11S:5FF>0S:3 N>11N:429>0N:1 n>11N:42B>0N:1"},
+        {Plovo, "interrupts are masked", {{DEMCR, 1 << 16}, {State::IndexPrimask, 1}}, "S>3S:1D:H>0S:3 s>3S:1F:H>0S:3 N>3S:9:H>0N:1 n>3S:B:H>0N:1"},
+        {Plovo, "Non-secure interrupts are masked", {{DEMCR, 1 << 16}, {State::IndexPrimask + State::IndexOfNonSecure, 1}}, "S>3S:1D:H>0S:3 s>3S:1F:H>0S:3 N>3S:9:H>0N:1 n>3S:B:H>0N:1"},
+        {Plovo, "Secure denies", {{CPACR, 0}}, "S>11S:4FD>3S:4FD:C80000:H! s>11S:4FF>3S:4FF:C80000:H! N>11N:429>0N:1 n>11N:42B>0N:1"},
+        {Plovo, "Secure denies, at once", {{CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H! N>11N>0N:1 n>11N>0N:1"},
+        {Plovo, "Non-secure denies, at once", {{CPACR + ofNonSecure, 0}, {FPCCR, atOnce}}, "S>11S>0S:3 s>11S>0S:3 N>6N:c80000>3S:H n>6N:c80000>3S:H"},
+        {Plovo, "kept by Secure", {{NSACR, 0}}, "S>11S:4FD>0S:3 s>11S:4FF>0S:3 N>6S:C80000>11N n>6S:C80000>11N"},
+        {Plovo, "for privileged", {{each + CPACR, 5 << 20}, {FPCCR, atOnce}}, "S>11S>0S:3 s>6S:C80000>11S N>11N>0N:1 n>6N:c80000>11N"},
+        {Plovo, "off", {{CPPWR, 1 << 20}}, "S>11S:4FD>3S:4FD:C80000:H! s>11S:4FF>3S:4FF:C80000:H! N>11N:429>3S:429:c80000:H:C80000! n>11N:42B>3S:42B:c80000:H:C80000!"},
+        {Plovo, "off for Secure", {{CPPWR, 3 << 20}}, "S>11S:4FD>3S:4FD:C80000:H! s>11S:4FF>3S:4FF:C80000:H! N>11N:429>3S:429:C80000:H! n>11N:42B>3S:42B:C80000:H!"},
+        {Plovo, "stack limit", {{each + State::IndexMspLimit, MProfileProgram::stackTop - 0x40}}, "S>6S:6FD:C100000>11S s>6S:6FF:C100000>11S N>6N:629:c100000>11N n>6N:62B:c100000>11N"},
+        {Plovo, "stack limit, at once", {{each + State::IndexMspLimit, MProfileProgram::stackTop - 0x40}, {FPCCR, atOnce}}, "S>6S:C100000>11S s>6S:C100000>11S N>6N:c100000>11N n>6N:c100000>11N"},
+        {Plovo, "protected stack, denied", {{each + MPU_RBAR, 0x1F000 | readOnly}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 5}, {FPCCR, atOnce}, {each + CPACR, 0}}, "S>4S:C10>3S:C80010:H! s>4S:C10>3S:C80010:H! N>4N:c10>3S:c80010:H:C80000! n>4N:c10>3S:c80010:H:C80000!"},
+        {Plovo, "protected stack", {{each + MPU_RBAR, 0x1F000 | readOnly}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 5}}, "S>4S:4FD:C10:C30 s>4S:4FF:C10:C30 N>4N:429:c10:c30 n>4N:42B:c10:c30"},
+        {Plovo, "debuggers catch no access to the unit", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 5}, {each + CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000 halts s>6S:C80000 halts N>6N:c80000 halts n>6N:c80000 halts"},
+        {Plovo, "debuggers catch other faults", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 4}, {each + CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H! N>6N:c80000>3S:H:C80000! n>6N:c80000>3S:H:C80000!"},
+        {Plovo, "debuggers catch no access to the unit, but in Secure code", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 5}, {DAUTHCTRL, 1}, {each + CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H! N>6N:c80000 halts n>6N:c80000 halts"},
+        {Plovo, "left by Secure code", {{FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S>7S:5:F80>11S s>7S:5:F80>11S N>7S:F80>11N n>7S:F80>11N"},
+        {Plovo, "lazily, which Secure code alone can change", {{FPCCR, 0xE0000000}, {FPCCR + ofNonSecure, atOnce}}, "S>11S:4FD>0S:3 s>11S:4FF>0S:3 N>11N:429>0N:1 n>11N:42B>0N:1"},
+        {Single8, "lazily", {}, "S>11S:479>0S:1 s>11S:47B>0S:1"},
+        {Single8, "at once", {{FPCCR, atOnce}}, "S>11S>0S:1 s>11S>0S:1"},
+        {Single8, "all handlers are ready", {{DEMCR, 1 << 16}}, "S>11S:579>0S:1 s>11S:57B>0S:1"},
+        {Single8, "interrupts are masked", {{DEMCR, 1 << 16}, {State::IndexPrimask, 1}}, "S>3S:19:H>0S:1 s>3S:1B:H>0S:1"},
+        {Single8, "denied", {{CPACR, 0}}, "S>11S:479>3S:479:C80000:H! s>11S:47B>3S:47B:C80000:H!"},
+        {Single8, "denied at once", {{CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H!"},
+        {Single8, "for privileged", {{CPACR, 5 << 20}}, "S>11S:479>0S:1 s>11S:47B:C80000>6S"},
+        {Single7, "lazily", {}, "S>11S:79>0S:1 s>11S:7B>0S:1"},
+        {Single7, "at once", {{FPCCR, atOnce}}, "S>11S>0S:1 s>11S>0S:1"},
+        {Single7, "all handlers are ready", {{DEMCR, 1 << 16}}, "S>11S:179>0S:1 s>11S:17B>0S:1"},
+        {Single7, "interrupts are masked", {{DEMCR, 1 << 16}, {State::IndexPrimask, 1}}, "S>3S:19:H>0S:1 s>3S:1B:H>0S:1"},
+        {Single7, "denied", {{CPACR, 0}}, "S>11S:79>3S:79:C80000:H! s>11S:7B>3S:7B:C80000:H!"},
+        {Single7, "denied at once", {{CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H!"},
+        {Single7, "protected stack, denied", {{MPU_RBAR, 0x1F000}, {MPU_RLAR, 6 << 24 | 11 << 1 | 1}, {MPU_CTRL, 5}, {FPCCR, atOnce}, {CPACR, 0}}, "S>4S:C10>3S:C80010:H! s>4S:C10>3S:C80010:H!"},
+        {Single7, "for privileged", {{CPACR, 5 << 20}}, "S>11S:79>0S:1 s>11S:7B>6S:C80000"},
+    };
+    check(rows);
+}
+
+TEST(MProfilePermissions, MemoryIsOpenToThoseThatItIsFor)
+{
+    const MemoryRow rows[] = {
+        {Plovo, "Secure", 0, 2, {}, "S:rwx+SS+4D+4D s:rwx+SS+40+40 N:777+--+D+D n:777+--+0+0"},
+        {Plovo, "Non-secure", 1, 2, {}, "S:rw7+NN+3F+3F s:rw7+NN+2+2 N:rwx+NN+D+D n:rwx+NN+0+0"},
+        {Plovo, "callable", 3, 2, {}, "S:rwx+SS+4F+4F s:rwx+SS+42+42 N:77x+--+D+D n:77x+--+0+0"},
+        {Plovo, "for privileged software", 1, 0, {}, "S:rw7+NN+3F+3 s:447+--+2+2 N:rwx+NN+D+1 n:444+--+0+0"},
+        {Plovo, "Secure, for privileged software", 0, 0, {}, "S:rwx+SS+4D+41 s:444+--+40+40 N:777+--+D+1 n:777+--+0+0"},
+        {Plovo, "read-only", 1, 6, {}, "S:r47+NN+17+17 s:r47+N-+2+2 N:r4x+NN+5+5 n:r4x+N-+0+0"},
+        {Plovo, "read-only for privileged software", 1, 4, {}, "S:r47+NN+17+3 s:447+--+2+2 N:r4x+NN+5+1 n:444+--+0+0"},
+        {Plovo, "no code", 1, 3, {}, "S:rw7+NN+3F+3F s:rw7+NN+2+2 N:rw4+NN+D+D n:rw4+NN+0+0"},
+        {Plovo, "no code, Secure", 0, 3, {}, "S:rw4+SS+4D+4D s:rw4+SS+40+40 N:777+--+D+D n:777+--+0+0"},
+        {Plovo, "all memory is Non-secure", 0, 2, {{SAU_CTRL, 2}}, "S:773+NN+3D+3D s:773+NN+0+0 N:rwx+NN+D+D n:rwx+NN+0+0"},
+        {Plovo, "no attribution", 1, 2, {{SAU_CTRL, 0}}, "S:rwx+SS+4D+4D s:rwx+SS+40+40 N:773+--+D+D n:773+--+0+0"},
+        {Plovo, "background", 1, 2, {{each + MPU_RLAR, 0}}, "S:rw7+NN+3E+2 s:447+--+2+2 N:rwx+NN+C+0 n:444+--+0+0"},
+        {Plovo, "no background", 1, 2, {{each + MPU_RLAR, 0}, {each + MPU_CTRL, 1}}, "S:447+NN+2+2 s:447+--+2+2 N:444+NN+0+0 n:444+--+0+0"},
+        {Plovo, "no protection", 1, 2, {{each + MPU_CTRL, 0}}, "S:rw7+NN+3E+3E s:rw7+NN+2+2 N:rwx+NN+C+C n:rwx+NN+0+0"},
+        {Plovo, "two regions", 1, 2, {{each + MPU_RNR, 2}, {each + MPU_RBAR, 0x30002}, {each + MPU_RLAR, 0x30FE1}}, "S:447+NN+2+2 s:447+--+2+2 N:444+NN+0+0 n:444+--+0+0"},
+        {Plovo, "two attributions", 1, 2, {{SAU_RNR, 2}, {SAU_RBAR, 0x30000}, {SAU_RLAR, 0x30FE1}}, "S:rwx+SS+4D+4D s:rwx+SS+40+40 N:777+--+D+D n:777+--+0+0"},
+        {Plovo, "privileged execute-never", 1, 2, {{each + MPU_RLAR, 0x30FF1}}, "S:rw7+NN+3F+3F s:rw7+NN+2+2 N:rw4+NN+D+D n:rwx+NN+0+0"},
+        {Single8, "open", 1, 2, {}, "S:rwx+SS+D+D s:rwx+SS+0+0"},
+        {Single8, "for privileged software", 0, 0, {}, "S:rwx+SS+D+1 s:444+--+0+0"},
+        {Single8, "read-only", 0, 6, {}, "S:r4x+SS+5+5 s:r4x+S-+0+0"},
+        {Single8, "no code", 0, 3, {}, "S:rw4+SS+D+D s:rw4+SS+0+0"},
+    };
+    check(rows);
+}
+
+TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
+{
+    const InstructionRow rows[] = {
+        {Plovo, "VSTR VPR", {0xEDC4, 0x8F80}, {}, "S- s- N- n-"},
+        {Plovo, "VLDR VPR", {0xEDD4, 0x8F80}, {}, "S- s- N- n-"},
+        {Plovo, "VSTR FPCXTNS", {0xEDC4, 0xCF80}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLDR FPCXTNS", {0xEDD4, 0xCF80}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VSTR FPCXTS", {0xEDC4, 0xEF80}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLDR FPCXTS", {0xEDD4, 0xEF80}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VSTR FPSCR", {0xED84, 0x2F80}, {}, "S- s- N- n-"},
+        {Plovo, "VMRS FPCXTNS", {0xEEFE, 0x0A10}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMRS FPCXTS", {0xEEFF, 0x0A10}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMRS VPR", {0xEEFC, 0x0A10}, {}, "S- s6:10000 N- n6:10000"},
+        {Plovo, "VSCCLRM", {0xEC9F, 0x0A01}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLSTM", {0xEC24, 0x0A00}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLLDM", {0xEC34, 0x0A00}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMOV", {0xEE00, 0x0A10}, {}, "S- s- N- n-"},
+        {Plovo, "BXNS", {0x4724, 0xBF00}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "BLXNS", {0x47A4, 0xBF00}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "SG", {0xE97F, 0xE97F}, {}, "S- s- N- n-"},
+        {Plovo, "TT", {0xE844, 0xF000}, {}, "S- s- N- n-"},
+        {Plovo, "TTA", {0xE844, 0xF080}, {}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "BKPT", {0xBE00, 0xBF00}, {}, "S3 s3 N3 n3"},
+        {Plovo, "SVC", {0xDF00, 0xBF00}, {}, "S11 s11 N11 n11"},
+        {Plovo, "MRC", {0xEE10, 0x0010}, {}, "S6:80000 s6:80000 N6:80000 n6:80000"},
+        {Plovo, "VSTR VPR", {0xEDC4, 0x8F80}, {{each + CPACR, 0}}, "S6:80000 s6:80000 N6:80000 n6:80000"},
+        {Plovo, "VSTR FPCXTNS", {0xEDC4, 0xCF80}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VSTR FPCXTS", {0xEDC4, 0xEF80}, {{CPACR, 0}}, "S6:80000 s6:80000 N6:10000 n6:10000"},
+        {Plovo, "VSTR FPSCR", {0xED84, 0x2F80}, {{each + CPACR, 0}}, "S6:80000 s6:80000 N6:80000 n6:80000"},
+        {Plovo, "VMRS FPCXTNS", {0xEEFE, 0x0A10}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMRS FPCXTS", {0xEEFF, 0x0A10}, {{CPACR, 0}}, "S6:80000 s6:80000 N6:10000 n6:10000"},
+        {Plovo, "VSCCLRM", {0xEC9F, 0x0A01}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMOV", {0xEE00, 0x0A10}, {{each + CPACR, 0}}, "S6:80000 s6:80000 N6:80000 n6:80000"},
+        {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{State::IndexControl, 12}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMOV", {0xEE00, 0x0A10}, {{NSACR, 0}}, "S- s- N6:80000 n6:80000"},
+        {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{State::IndexControl, 12}, {4, 0x9004}}, "S6:1000000 s6:1000000 N6:10000 n6:10000"},
+        {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{State::IndexControl, 12}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S7:80 s7:80 N6:10000 n6:10000"},
+        {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}, {4, 0x9004}}, "S6:1000000 s6:1000000 N6:10000 n6:10000"},
+        {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S- s- N6:10000 n6:10000"},
+        {Single8, "VSTR FPCXTNS", {0xEDC4, 0xCF80}, {}, "S6:10000 s6:10000"},
+        {Single8, "VSTR FPCXTS", {0xEDC4, 0xEF80}, {}, "S6:10000 s6:10000"},
+        {Single8, "VLSTM", {0xEC24, 0x0A00}, {}, "S6:10000 s6:10000"},
+        {Single8, "BXNS", {0x4724, 0xBF00}, {}, "S6:10000 s6:10000"},
+        {Single8, "SG", {0xE97F, 0xE97F}, {}, "S- s-"},
+        {Single8, "TTA", {0xE844, 0xF080}, {}, "S6:10000 s6:10000"},
+        {Single8, "BKPT", {0xBE00, 0xBF00}, {}, "S3 s3"},
+        {Plovo, "BKPT", {0xBE00, 0xBF00}, {{DEMCR, 1 << 16}}, "S12 s12 N12 n12"},
+        {Plovo, "BKPT", {0xBE00, 0xBF00}, {{DEMCR, 1 << 16}, {State::IndexPrimask, 1}}, "S3 s3 N3 n3"},
+        {Plovo, "BKPT", {0xBE00, 0xBF00}, {{State::IndexFaultmask, 1}}, "S! s! N! n!"},
+        {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}}, "S5:8200 s5:8200 N7:48 n7:48"},
+        {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}, {CCR, 1 << 8}}, "S5:8200 s5:8200 N7:48 n7:48"},
+        {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}, {CCR, 1 << 8}, {State::IndexFaultmask, 1}}, "S-:8200 s-:8200 N! n!"},
+        {Plovo, "LDR unaligned", {0x6825, 0xBF00}, {{4, 0x19001}, {each + CCR, 1 << 3}}, "S6:1000000 s6:1000000 N6:1000000 n6:1000000"},
+        {Plovo, "BX to a function's return code", {0x4720, 0xBF00}, {{4, 0xFEFFFFFF}}, "S6:40000 s6:40000 N6:40000 n6:40000"},
+        {Single8, "BX to a function's return code", {0x4720, 0xBF00}, {{4, 0xFEFFFFFF}}, "S- s-"},
+        {Plovo, "UDIV by zero", {0xFBB4, 0xF5F6}, {{6, 0}, {each + CCR, 1 << 4}}, "S6:2000000 s6:2000000 N6:2000000 n6:2000000"},
+        {Plovo, "LDRT of privileged memory", {0xF854, 0x5E00}, {{each + MPU_RBAR, 0x9000}, {each + MPU_RLAR, 0x1AFE1}, {each + MPU_CTRL, 5}}, "S4:82 s4:11 N4:82 n4:11"},
+    };
+    check(rows);
+}
+
+TEST(MProfilePermissions, CountersHideWhatIsClosed)
+{
+    const CounterRow rows[] = {
+        {Plovo, "events", PMU_EVCNTR0, {{PMU_CTRL, 1}}, "SsNn"},
+        {Plovo, "events without trace", PMU_EVCNTR0, {{PMU_CTRL, 1}, {DEMCR, 0}}, ""},
+        {Plovo, "events, Secure code is closed", PMU_EVCNTR0, {{PMU_CTRL, 1}, {DAUTHCTRL, 5}}, "Nn"},
+        {Plovo, "cycles", PMU_CCNTR, {{PMU_CTRL, 1}}, "SsNn"},
+        {Plovo, "cycles without trace", PMU_CCNTR, {{PMU_CTRL, 1}, {DEMCR, 0}}, ""},
+        {Plovo, "cycles of Non-secure code", PMU_CCNTR, {{PMU_CTRL, 1 | 1 << 5}}, "Nn"},
+        {Plovo, "cycles, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1}}, "SsNn"},
+        {Plovo, "cycles without trace, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1}, {DEMCR, 0}}, ""},
+        {Plovo, "cycles of Non-secure code, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1 | 1 << 23}}, "Nn"},
+    };
+    check(rows);
+}
