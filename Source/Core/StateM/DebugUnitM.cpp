@@ -209,14 +209,14 @@ void DebugUnitM::permissionsChanged()
 std::optional<DebugUnitM::OutsideAccess> DebugUnitM::admit(std::uint32_t address, OutsideAccess wanted) const
 {
     constexpr std::uint32_t privateBus = 0xE0000000, privateBusEnd = 0xE0100000, controlSpace = 0xE000E000, controlSpaceView = 0xE002E000, pageMask = ~0xFFFu;
-    const bool isPrivate = address >= privateBus && address < privateBusEnd, isSecureOpen = enabled && isSecureAllowed();
+    const bool isPrivate = address >= privateBus && address < privateBusEnd;
     const std::uint32_t page = address & pageMask;
     if (!core.features.hasSecurityExtension)
         wanted.state = Secure;
-    else if (page == controlSpace || page == controlSpaceView)
-        wanted.state = !isSecureOpen ? NonSecure : bankSelection & SelectsBank ? (bankSelection & SecureBank ? Secure : NonSecure) : core.getSecurityState();
-    else if (!isSecureOpen && !isRestricted(Secure))
+    else if (!maySeeSecure())
         wanted.state = NonSecure;
+    else if (page == controlSpace || page == controlSpaceView)
+        wanted.state = bankSelection & SelectsBank ? (bankSelection & SecureBank ? Secure : NonSecure) : core.getSecurityState();
     const bool isLimited = isRestricted(wanted.state);
     wanted.isPrivileged &= !isLimited;
     if (enabled || halted || isLimited)
