@@ -8,6 +8,7 @@ namespace qx {
 
 struct AddressRange;
 struct MemoryAttributes;
+class StoresInProgress;
 
 // A core, as the units see it that carry out its memory accesses: they tell it when accesses begin and end, and how long they take.
 class MemoryClient {
@@ -30,9 +31,10 @@ public:
     // Whether an access of this core has ever let others run.
     virtual bool hasLetOthersRun() const = 0;
     // Called around a store that reaches the bus. An update, which is an exclusive store or an atomic instruction, is a single access for all
-    // cores: beginStore() waits until others have ended theirs to the same bytes.
-    virtual void beginStore(const AddressRange &bytes, bool isUpdate) = 0;
+    // cores: beginStore() waits until others have ended theirs to the same bytes. A release comes after all earlier stores of the core.
+    virtual void beginStore(const AddressRange &bytes, bool isUpdate, bool isRelease) = 0;
     virtual void endStore() = 0;
+    virtual StoresInProgress &storesInProgress() = 0;
     // Whether an instruction of the core is in progress, and may be using any mapping.
     virtual bool isWithinInstruction() const = 0;
 

@@ -319,14 +319,14 @@ PageAccessStatus PageState<A, Access>::accessPieces(A address, void *data, std::
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
+    const bool isAtomic = flags & AccessFlags::atomic, isStore = !isRead<Access> || isAtomic;
+    if (costSink && !isStore)
+        costSink->endStore(); // of an atomic instruction that has gone straight to the host's memory
     Record &record = recordOf(address);
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
-    const bool isAtomic = flags & AccessFlags::atomic;
-    if (isRead<Access> && costSink && !isAtomic)
-        costSink->endStore(); // of an atomic instruction that has gone straight to the host's memory
-    else if (costSink && isValid && count != 0)
-        costSink->beginStore(AddressRange::sized(record.busAddress + (address & (granuleSize() - 1)), std::uint64_t{count} << log2Size), isAtomic || mapping.isExclusive());
+    if (costSink && isStore && isValid && count != 0)
+        costSink->beginStore(AddressRange::sized(record.busAddress + (address & (granuleSize() - 1)), std::uint64_t{count} << log2Size), isAtomic || mapping.isExclusive(), flags & AccessFlags::ordered);
     if (isValid && record.mapping != &mapping)
         return PageAccessRefresh; // the mapping covers less than a granule, and the page needs smaller ones; or it has just ended
 

@@ -2,18 +2,16 @@
 
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/QXBusMapper.h"
+#include "Bus/StoresInProgress.h"
 #include "Bus/WaitingStores.h"
 #include "Framework/ClockTimer.h"
 #include "Framework/ComponentTrace.h"
-#include "Framework/ThreadLock.h"
 #include "Framework/WatchedSource.h"
 
 #include <array>
 #include <deque>
 #include <functional>
-#include <list>
 #include <map>
-#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -25,11 +23,12 @@ namespace qx {
 //
 // Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device. If software accesses a
 // page as both, waiting stores of one kind go before an access of the other.
-class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary {
+class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary, private StoresInProgress::Buffer {
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
 
-    // Writes all stores that wait, for whoever asks. It doesn't wait for those that others are writing already.
+    // Writes all stores that wait, for whoever asks. It doesn't wait for those that others are writing already, or that have to wait for another
+    // core's atomic instruction: a device can keep that core until this one goes on.
     void drain();
     // For an instruction of the core itself: returns when all its stores have arrived, those that others write, too.
     void complete();
@@ -48,6 +47,8 @@ public:
 
     // Called when memory refuses a store that has already been completed for the core.
     std::function<void(std::uint64_t address, Tx_Result result)> onFailure = [](std::uint64_t, Tx_Result) {};
+    // Keeps the stores apart from other cores' atomic instructions. Set when the core is attached.
+    StoresInProgress *order = nullptr;
     // Runs the work that writes old stores. If caches follow, it has to wait until no access is changing them.
     std::function<void(std::function<void()> work)> whenFree = [](const std::function<void()> &work) { work(); };
 
@@ -62,7 +63,7 @@ private:
         std::uint32_t age = 0;
         WaitingStores stores;
     };
-    struct DeviceWrite {
+    struct Store {
         std::uint64_t address;
         MemoryAttributes attributes;
         std::int32_t log2Size;
@@ -79,21 +80,21 @@ private:
     Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     BufferedPage showStores(std::uint64_t page, bool toRead, Continuation &next) override;
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
-    void writeOtherKind(const PageKey &key, bool isDevice);
+    void completeOtherKind(const PageKey &key, bool isForDevice);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
     // The pointer by which cores read the page's waiting stores and add to them, without a transaction; null while none waits
     WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
-    bool isOnItsWay(const PageKey &key) const;
-    void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
+    template <class Stores, class Visit>
+    static void forCommonBytes(Stores &&stores, std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, const Visit &visit);
     static Tx_Result answer(TransactionRecord &record);
-    class ForCore; // exists while others than the core write its stores
-    void writeAll();
-    void write(Pages::iterator page);
-    void writeStores(std::uint64_t address, Page &page);
-    void writeToDevice();
-    void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
+    void sendAll();
+    void sendToDevices();
+    void sendPage(Pages::iterator page);
+    void send(Store &&store);
+    void makeStore(std::uint64_t number) override;
+    void waitUntilArrived();
     std::uint32_t onTimer();
-    void writeOld();
+    void sendOld();
     void traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed);
     void traceFetch(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void traceAtomic(std::uint64_t address, const AtomicPayload &payload, const MemoryAttributes &attributes);
@@ -104,13 +105,8 @@ private:
     ChannelBusMaster below;
     kq::ClockTimer timer;
     Pages pages;
-    // Taken while others, such as a debugger or the timer, write stores of this core, which can run meanwhile
-    kq::ThreadLock writtenByOthers;
-    std::optional<kq::ThreadLock::Holder> holder; // of that lock, for all of them
-    unsigned others = 0;                          // how many write at the moment
-    kq::ThreadLock writtenToDevice;               // taken while somebody writes stores to devices
-    std::list<Pages::node_type> pagesOnTheirWay; // the oldest first
-    std::deque<DeviceWrite> deviceWrites;
+    std::deque<Store> deviceWrites;
+    std::map<std::uint64_t, Store> leaving; // sent, but not yet arrived: by their numbers, the oldest first
     std::set<PageKey> devicePages; // the pages that deviceWrites go to
     std::unordered_map<std::uint64_t, WaitingStores *> shownStores;
     bool passes = false, isInTransaction = false;

@@ -100,7 +100,12 @@ TEST(WaitingMemory, LetsNobodyInBetweenTheReadAndTheWriteOfAnUpdate)
             program.add(5, 5, 4);
             program.store(5, 18);
             program.add(13, 13, 4);
-            program.word(0x489FFD4D); // STLRH W13, [X10]
+            if (core % 2) {
+                program.word(0xD5033BBF); // DMB ISH
+                program.word(0x7900014D); // STRH W13, [X10]
+            } else {
+                program.word(0x489FFD4D); // STLRH W13, [X10]
+            }
             program.subtract(20, 20, 4);
             program.branchUnlessZero(20, again);
             program.branch(end);
@@ -138,6 +143,41 @@ TEST(WaitingMemory, LetsNobodyInBetweenTheReadAndTheWriteOfAnUpdate)
                     machine.setSliceLength(20);
                     EXPECT_EQ(machine.run(10'000'000).exitCode, cores * rounds * 0x10001) << type << ", between: " << between << ", written late: " << writesLate << ", read early: " << readsEarly;
                 }
+}
+
+// The first core stores to half of a word, and does nothing for its write buffer: this store goes on by itself. The other core adds to the rest.
+TEST(WaitingMemory, KeepsWhatLeavesAWriteBufferDuringAnAtomicInstruction)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t stores = 10, finished = 0x9000;
+    for (const bool writesLate : {false, true}) {
+        TranslatedProgram program;
+        program.mov(9, slow);
+        program.mov(10, finished);
+        program.mov(4, 1 << 16);
+        program.mov(20, stores);
+        part(program);
+        const std::uint64_t again = program.here();
+        program.word(0x79000134); // STRH W20, [X9]
+        program.countDown(6, 100'000);
+        program.word(0x79400125); // LDRH W5, [X9]
+        program.subtract(5, 5, 20);
+        program.branchUnlessZero(5, program.here() + 12);
+        program.subtract(20, 20, 8);
+        program.branchUnlessZero(20, again);
+        program.exit(20);
+        program.at(ofOther);
+        program.word(0xB8240125); // LDADD W4, W5, [X9]
+        program.branch(ofOther);
+        std::mt19937 random;
+        WaitingMemory memory;
+        memory.wait = [&] { memory.advance(random() % 10'000'000); };
+        memory.writesLate = writesLate;
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        EXPECT_EQ(machine.run(10'000'000).exitCode, 0) << writesLate;
+    }
 }
 
 // A device adds to the other half of the word.

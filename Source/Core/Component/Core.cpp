@@ -552,16 +552,22 @@ void Core::goesOn()
         memory->reviewReservation(haveOthersRun);
 }
 
-void Core::beginStore(const qx::AddressRange &bytes, bool isUpdate)
+void Core::beginStore(const qx::AddressRange &bytes, bool isUpdate, bool isRelease)
 {
-    if (hasTurn && !state->isInDebugAccess())
-        scheduler.beginStore(bytes, isUpdate);
+    if (!hasTurn || state->isInDebugAccess())
+        return;
+    if (memory->delaysStores()) {
+        if (!isUpdate && !isRelease)
+            return; // it begins when it leaves the write buffer
+        memory->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
+    }
+    storesInProgress().begin(*this, bytes, isUpdate);
 }
 
 void Core::endStore()
 {
     if (hasTurn && !state->isInDebugAccess())
-        scheduler.endStore();
+        storesInProgress().end(*this);
 }
 
 bool Core::isWithinInstruction() const

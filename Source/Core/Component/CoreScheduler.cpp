@@ -42,7 +42,7 @@ void readSwitch(VariableName name, bool &value)
 
 } // namespace
 
-std::shared_ptr<CoreScheduler::Simulation> CoreScheduler::findSimulation(const kq::SchedulerInterfaceForComponents &host)
+std::shared_ptr<CoreScheduler::Simulation> CoreScheduler::findSimulation(kq::SchedulerInterfaceForComponents &host)
 {
     static std::mutex lock;
     static std::map<const kq::SchedulerInterfaceForComponents *, std::weak_ptr<Simulation>> simulations;
@@ -51,7 +51,7 @@ std::shared_ptr<CoreScheduler::Simulation> CoreScheduler::findSimulation(const k
     std::weak_ptr<Simulation> &known = simulations[&host];
     auto simulation = known.lock();
     if (!simulation)
-        known = simulation = std::make_shared<Simulation>();
+        known = simulation = std::make_shared<Simulation>(host);
     return simulation;
 }
 
@@ -496,7 +496,7 @@ void CoreScheduler::prepareForOthers()
 template <class Call>
 void CoreScheduler::letOthersRun(const Call &call)
 {
-    endStore(); // of an atomic instruction whose store went straight to the host's memory
+    core.endStore(); // of an atomic instruction whose store went straight to the host's memory
     core.makeLateChanges();
     state->memory->watchReservation();
     runsFromHere(); // a late change may have let another core run, which now waits within an instruction

@@ -223,6 +223,8 @@ CoreMemory::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlo
 {
     translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
     CoreBinding binding = CoreMemory::attachCore(callback, allocator, debugger, coreState);
+    if (waitingStores)
+        waitingStores->order = &callback->storesInProgress();
     if (onAsk)
         onAsk();
     return binding;
