@@ -405,7 +405,8 @@ static ExclusiveMonitor::Mark withKnownSize(ExclusiveMonitor::Mark mark)
 // Whether modelled caches may have the reserved memory.
 static bool isCached(const CoreMemory &memory, const ExclusiveMonitor::Mark &mark)
 {
-    return mark.isNormal && memory.caches.modelsDataCaches;
+    constexpr std::uint32_t inner = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
+    return memory.caches.modelsDataCaches && mark.attributes.attributes & (inner | inner << qx::MemoryAttributes::outerShift);
 }
 
 // Reads reserved memory: by a debug access, during which no other core runs, unless memory refuses it or may be cached. Devices are only read

@@ -124,7 +124,10 @@ TEST(WaitingMemory, LetsNobodyInBetweenTheReadAndTheWriteOfAnUpdate)
         program.exit(5);
         return program;
     };
-    const std::pair<const char *, GuestProgram> programs[] = {{"cached", write(TranslatedProgram())}, {"uncached", write(LeveledProgram())}};
+    TranslatedProgram nonCacheable;
+    nonCacheable.set(mairEL1, 0x44);
+    nonCacheable.forgetTranslations();
+    const std::pair<const char *, GuestProgram> programs[] = {{"cached", write(TranslatedProgram())}, {"not cached", write(nonCacheable)}, {"no MMU", write(LeveledProgram())}};
     for (const auto &[type, program] : programs)
         for (const char *const between : {"none", "has_writebuffer", "dcache-state_modelled"})
             for (const bool writesLate : {false, true})
