@@ -35,6 +35,8 @@ public:
     // Like complete(), and the next store doesn't wait either: other masters are to see it at once, as those of release, exclusive and atomic
     // instructions, and of table walks.
     void passNext();
+    // The next store waits as usual, though passNext() was called for one that hasn't come: store-exclusives can fail.
+    void delayNext() { passes = false; }
     void reset();
     // Drops the stores that wait: a checkpoint replaces what they belong to.
     void forget();

@@ -161,6 +161,8 @@ TEST(WaitingMemory, KeepsWhatLeavesAWriteBufferDuringAnAtomicInstruction)
         program.mov(20, stores);
         part(program);
         const std::uint64_t again = program.here();
+        program.word(0xD503305F); // CLREX
+        program.word(storeExclusive); // fails: the next store waits in the buffer all the same
         program.word(0x79000134); // STRH W20, [X9]
         program.countDown(6, 100'000);
         program.word(0x79400125); // LDRH W5, [X9]

@@ -211,10 +211,12 @@ void VMSA::endTransaction(bool isCommitted)
         waitingStores->noteTransaction(false);
 }
 
-void VMSA::orderNextStore()
+void VMSA::orderNextStore(bool synchronizes)
 {
     if (!waitingStores)
         return;
+    if (!synchronizes)
+        return waitingStores->delayNext();
     const qx::MayWait forMemory(coreCallback());
     waitingStores->passNext();
 }

@@ -211,8 +211,8 @@ public:
     // Whether the tag of an address is checked at present.
     bool isTagChecked(std::uint64_t address, const MappingRequest &request);
     void noteTagFault(std::uint64_t address, const MappingRequest &request);
-    // Called before a store by which cores synchronise: writes all earlier stores, and lets this one follow at once.
-    void orderNextStore();
+    // Called before each store. One by which cores synchronise follows at once, after all earlier stores have been written.
+    void orderNextStore(bool synchronizes);
     qx::AtomicUpdate *getAtomicUpdate() const;
     bool isPreventedByTestBench(ForcedEvents::Kind exception) const; // whether a test bench keeps this exception from happening
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }

@@ -297,8 +297,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
     if (request.inTransaction && flags & qx::AccessFlags::storesTags)
         memorySystem.keepTags(getOutputAddress(address), count, writeAttributes);
-    if (isStore && (request.exclusive || flags & (qx::AccessFlags::ordered | qx::AccessFlags::atomic)))
-        memorySystem.orderNextStore();
+    if (isStore)
+        memorySystem.orderNextStore(request.exclusive || flags & (qx::AccessFlags::ordered | qx::AccessFlags::atomic));
     if (request.exclusive) {
         memorySystem.getExclusiveMonitor().virtualAddress = address;
         return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
