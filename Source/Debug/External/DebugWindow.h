@@ -24,7 +24,7 @@ public:
 // The value of a refused read; which bytes of it depends on the address.
 constexpr std::uint64_t refusedRead(std::uint64_t address)
 {
-    return 0xDEADBEEF >> 8 * (address & 7);
+    return 0xDEADBEEF >> 8 * (address & 3);
 }
 
 // Makes one beat of a transaction. Without a window, reads give zero.
