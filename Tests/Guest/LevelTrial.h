@@ -47,24 +47,34 @@ struct LevelStates {
     Changes changes;
     std::vector<std::uint32_t> levels;
 
-    static constexpr std::uint32_t el0 = 0x3C0, el1 = 0x3C5, el2 = 0x3C9, el3 = 0x3CD, user = 0x1D0, supervisor = 0x1D3;
+    static constexpr std::uint32_t el0 = 0x3C0, el1 = 0x3C5, el2 = 0x3C9, el3 = 0x3CD, user = 0x1D0, supervisor = 0x1D3, hyp = 0x1DA, monitor = 0x1D6;
 };
 
 class LevelTrial {
 protected:
-    LevelTrial(const char *model, const host::Settings &settings, std::span<const Control> controls)
+    LevelTrial(const char *model, const host::Settings &settings, std::span<const Control> controls, std::uint32_t highestLevel = LevelStates::el3)
         : machine(model, settings)
         , core(machine.getCore().getRuvelState())
         , usualControls(controls)
+        , highest(highestLevel)
     {
     }
 
-    void enterEL3() { core.replacePstate(LevelStates::el3, CoreStateRuvel::PstateLayout::AArch64); }
-    // Leaves the core at EL3.
+    // Where registers' names mean themselves
+    void enterHighestLevel()
+    {
+        using enum CoreStateRuvel::PstateLayout;
+        core.replacePstate(highest, highest & 0x10 ? AArch32 : AArch64);
+    }
+    // Leaves the core at its highest level.
     void setControls(const Changes &ofRow, const Changes &ofState)
     {
-        enterEL3();
-        for (const auto &[name, encoding, usual] : usualControls)
+        enterHighestLevel();
+        set(usualControls, ofRow, ofState);
+    }
+    void set(std::span<const Control> controls, const Changes &ofRow, const Changes &ofState)
+    {
+        for (const auto &[name, encoding, usual] : controls)
             machine.getCore().getSystemRegisters().debugWriteRegister(encoding.key(), usual ^ changeOf(name, ofRow) ^ changeOf(name, ofState));
     }
     std::uint64_t read(const SysRegEncoding &encoding)
@@ -79,4 +89,5 @@ protected:
 
 private:
     const std::span<const Control> usualControls;
+    const std::uint32_t highest;
 };

@@ -195,7 +195,7 @@ private:
         const std::uint64_t pc = core.getCurrentPC();
         const unsigned handler = core.exceptionLevel;
         const bool isHandler32 = core.isAArch32State();
-        enterEL3(); // where registers' names mean themselves
+        enterHighestLevel();
         if (pc >= code)
             return std::string_view("stehf").find(access) == std::string_view::npos ? access : translated(access, reasons);
         if (isHandler32)

@@ -1,11 +1,9 @@
 // Tests who may do what, at each exception level and in each state of a core, under the controls that decide it: how an instruction ends, who
 // takes an interrupt, whom counters and profilers see, and which modes software can reach.
 
-#include "Core/Component/Core.h"
+#include "Guest/LevelTrial.h"
+
 #include "Core/Performance/BranchRecords.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/SystemRegisters/SysCoproc.h"
-#include "Host/Machine.h"
 
 #include <gtest/gtest.h>
 
@@ -19,21 +17,7 @@
 
 namespace {
 
-constexpr std::uint64_t bits(std::initializer_list<unsigned> numbers)
-{
-    std::uint64_t value = 0;
-    for (const unsigned number : numbers)
-        value |= std::uint64_t{1} << number;
-    return value;
-}
-
 constexpr std::uint64_t vectors = 0x1000, code = 0x10000; // of the first level, the others' follow; and of the instruction that is tried
-
-struct Control {
-    std::string_view name;
-    SysRegEncoding encoding;
-    std::uint64_t open;
-};
 
 // The registers that can forbid something, with values that allow everything
 const Control controls[] = {
@@ -89,25 +73,18 @@ const struct {
     {"Access Validation Ctrl", {15, 0, 9, 0}, 0},
 };
 
-// Bits of controls that are the other way round than usual
-using Changes = std::vector<std::pair<std::string_view, std::uint64_t>>;
-
-// What is unusual in a state, and the process state of each exception level there; 0 if it's missing.
-struct State {
-    Changes changes;
-    std::array<std::uint32_t, 4> levels;
-};
-constexpr std::uint32_t el0 = 0x3C0, el1 = 0x3C5, el2 = 0x3C9, el3 = 0x3CD, user = 0x1D0, supervisor = 0x1D3, hyp = 0x1DA, monitor = 0x1D6;
+constexpr auto el0 = LevelStates::el0, el1 = LevelStates::el1, el2 = LevelStates::el2, el3 = LevelStates::el3,
+               user = LevelStates::user, supervisor = LevelStates::supervisor, hyp = LevelStates::hyp, monitor = LevelStates::monitor;
 constexpr std::uint64_t secure = bits({0}), secureHypervisor = bits({0, 18}), canHost = bits({34}), hosts = bits({27, 34}), ofHost = bits({20, 21}), guestHypervisor = bits({42}),
                         guestHypervisorInMemory = bits({42, 43, 45}), kernelIsAArch64 = bits({31}), ofKernel32 = bits({13, 27, 28, 29, 30, 31});
 
-const std::vector<State> statesWithHyp{
+const std::vector<LevelStates> statesWithHyp{
     {{{"HCR_EL2", kernelIsAArch64}, {"SCTLR_EL1", ofKernel32}}, {user, supervisor, hyp, monitor}},
-    {{{"HCR_EL2", kernelIsAArch64}, {"SCTLR_EL1", ofKernel32}, {"SCR_EL3", secure}}, {user, supervisor, 0, monitor}},
+    {{{"HCR_EL2", kernelIsAArch64}, {"SCTLR_EL1", ofKernel32}, {"SCR_EL3", secure}}, {user, supervisor, monitor}},
 };
-const std::vector<State> statesWithoutHyp{
-    {{{"SCTLR_EL1", ofKernel32}}, {user, supervisor, 0, monitor}},
-    {{{"SCTLR_EL1", ofKernel32}, {"SCR_EL3", secure}}, {user, supervisor, 0, monitor}},
+const std::vector<LevelStates> statesWithoutHyp{
+    {{{"SCTLR_EL1", ofKernel32}}, {user, supervisor, monitor}},
+    {{{"SCTLR_EL1", ofKernel32}, {"SCR_EL3", secure}}, {user, supervisor, monitor}},
 };
 
 // Those of the units that watch what software does. They watch all of it.
@@ -139,7 +116,7 @@ const struct {
     const char *model;
     host::Settings settings;
     std::uint32_t highest; // the process state of its highest level
-    std::vector<State> states;
+    std::vector<LevelStates> states;
 } cores[] = {
     {"QOR_Sarn-A_MP",
      {{"has_qor_v9-2", "1"}, {"has_qor_v8-8", "1"}, {"max_32bit_el", "0"}, {"GICDISABLE", "0"}, {"has_amu", "1"}, {"amu_version", "2"}, {"amu_num_auxiliary_counters", "2"},
@@ -149,12 +126,12 @@ const struct {
      el3,
      {
          {{}, {el0, el1, el2, el3}},
-         {{{"SCR_EL3", secure}}, {el0, el1, 0, el3}},
+         {{{"SCR_EL3", secure}}, {el0, el1, el3}},
          {{{"SCR_EL3", secureHypervisor}}, {el0, el1, el2, el3}},
          {{{"HCR_EL2", canHost}, {"CPTR_EL2", ofHost}}, {el0, el1, el2, el3}},
-         {{{"HCR_EL2", hosts}, {"CPTR_EL2", ofHost}, {"CNTHCTL_EL2", bits({8, 9})}, {"SCTLR_EL2", bits({9, 10, 14, 15, 26, 33, 54, 55, 56})}}, {el0, 0, el2, el3}},
-         {{{"HCR_EL2", guestHypervisor}}, {0, el1, 0, 0}},
-         {{{"HCR_EL2", guestHypervisorInMemory}}, {0, el1, 0, 0}},
+         {{{"HCR_EL2", hosts}, {"CPTR_EL2", ofHost}, {"CNTHCTL_EL2", bits({8, 9})}, {"SCTLR_EL2", bits({9, 10, 14, 15, 26, 33, 54, 55, 56})}}, {el0, el2, el3}},
+         {{{"HCR_EL2", guestHypervisor}}, {el1}},
+         {{{"HCR_EL2", guestHypervisorInMemory}}, {el1}},
      }},
     {"QOR_Sarnv8-A_MP",
      {{"has_qor_v8-8", "1"}, {"GICDISABLE", "0"}, {"has_amu", "1"}, {"amu_num_auxiliary_counters", "2"}, {"has_ras", "2"}, {"ecv_support_level", "2"}},
@@ -183,10 +160,10 @@ const struct {
     {"QOR_Qualdo", {}, supervisor, {{{{"SCR_EL3", secure}, {"SCTLR_EL1", ofKernel32}}, {user, supervisor}}}},
     {"QOR_Pravo-Lidvox1", {}, supervisor, {{{{"SCR_EL3", secure}, {"SCTLR_EL1", ofKernel32}}, {user, supervisor}}}},
     {"QOR_Pravo-Halvo", {{"NUM_CORES", "1"}, {"cpu0.AA64nAA32", "0"}}, monitor, statesWithHyp},
-    {"QOR_Kavlo-Kiplo", {{"NUM_CORES", "1"}}, el3, {{{}, {el0, el1, el2, el3}}, {{{"SCR_EL3", secure}}, {el0, el1, 0, el3}}}},
+    {"QOR_Kavlo-Kiplo", {{"NUM_CORES", "1"}}, el3, {{{}, {el0, el1, el2, el3}}, {{{"SCR_EL3", secure}}, {el0, el1, el3}}}},
     {"QOR_PravoLurvox1", {}, hyp, {{{{"SCR_EL3", secure}, {"HCR_EL2", kernelIsAArch64}, {"SCTLR_EL1", ofKernel32}}, {user, supervisor, hyp}}}},
     {"QOR_Pravo-Obrinx1", {}, el2, {{{{"SCR_EL3", secure}}, {el0, el1, el2}}}},
-    {"QOR_Pravo-Kaldo", {{"NUM_CORES", "1"}}, el3, {{{}, {el0, el1, el2, el3}}, {{{"SCR_EL3", secure}}, {el0, el1, 0, el3}}, {{{"SCR_EL3", secureHypervisor}}, {el0, el1, el2, el3}}}},
+    {"QOR_Pravo-Kaldo", {{"NUM_CORES", "1"}}, el3, {{{}, {el0, el1, el2, el3}}, {{{"SCR_EL3", secure}}, {el0, el1, el3}}, {{{"SCR_EL3", secureHypervisor}}, {el0, el1, el2, el3}}}},
 };
 
 struct Row {
@@ -279,14 +256,12 @@ const struct Watch {
 };
 
 // Executes single instructions on a core of one kind, in each of its states.
-class Trial {
+class Trial : LevelTrial {
 public:
     explicit Trial(Core kind)
-        : states(cores[kind].states)
-        , machine(cores[kind].model, cores[kind].settings)
-        , core(machine.getCore().getRuvelState())
-        , highest(cores[kind].highest)
-        , isHighest32(highest & 0x10)
+        : LevelTrial(cores[kind].model, cores[kind].settings, controls, cores[kind].highest)
+        , states(cores[kind].states)
+        , isHighest32(cores[kind].highest & 0x10)
     {
         const std::vector<std::uint32_t> handlers(8, 0xEAFFFFFE); // for cores whose vectors are at address 0: without code there, the machine stops
         machine.write(0, handlers.data(), handlers.size() * sizeof handlers[0]);
@@ -303,7 +278,7 @@ public:
             {"SCTLR_EL1", masks}, {"SCTLR_EL2", masks}, {"SCTLR_EL3", masks},
         };
         const CoreSignal input = interrupt.inputs[conditions & (Virtual | Superpriority)];
-        return forEachLevel([&](const State &state, std::uint32_t level) {
+        return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
             prepare(state, changes);
             enter(static_cast<std::uint32_t>((level & ~0x1C0u) | when(Masked, interrupt.mask) | when(ALLINT, bits({13}))));
             if (core.illegalState)
@@ -320,7 +295,7 @@ public:
     }
     std::string returnsTo(std::uint32_t target)
     {
-        return forEachLevel([&](const State &state, std::uint32_t level) {
+        return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
             prepare(state, {});
             enter(level);
             if (core.exceptionLevel == 0)
@@ -338,7 +313,7 @@ public:
             return {};
         const std::uint32_t changeMode = 0xF1020000 | (target & 31);
         machine.write(code, &changeMode, sizeof changeMode);
-        return forEachLevel([&](const State &state, std::uint32_t level) {
+        return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
             prepare(state, {});
             enter(level);
             machine.run(1);
@@ -350,9 +325,9 @@ public:
         const std::uint32_t branchToItself = isAArch32() ? 0xEAFFFFFE : 0x14000000;
         machine.write(code, &branchToItself, sizeof branchToItself);
         const auto reg = std::ranges::find(findings, watch.finding, [](const auto &finding) { return finding.name; })->reg;
-        return forEachLevel([&](const State &state, std::uint32_t level) {
+        return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
             prepare(state, watch.changes);
-            set(watchers, state, watch.changes);
+            set(watchers, watch.changes, state.changes);
             if (BranchRecords *const records = core.find<BranchRecords>())
                 records->invalidate();
             core.instructionSynchronizationBarrier();
@@ -380,9 +355,10 @@ private:
     std::string endsOf(const Row &row, std::uint32_t instruction)
     {
         machine.write(code, &instruction, sizeof instruction);
+        const Changes changes = row.control.empty() ? Changes{} : Changes{{row.control, std::uint64_t{1} << row.bit}};
         std::set<unsigned> reasons;
-        std::string ends = forEachLevel([&](const State &state, std::uint32_t level) {
-            prepare(state, {{row.control, std::uint64_t{1} << row.bit}});
+        std::string ends = forEachLevel([&](const LevelStates &state, std::uint32_t level) {
+            prepare(state, changes);
             return endOf(level, reasons);
         });
         for (const unsigned reason : reasons) {
@@ -396,52 +372,26 @@ private:
     std::string forEachLevel(const auto &outcomeOf)
     {
         std::string outcomes;
-        for (const State &state : states) {
+        for (const LevelStates &state : states) {
             if (&state != &states.front())
                 outcomes += ' ';
             for (const std::uint32_t level : state.levels)
-                if (level)
-                    outcomes += outcomeOf(state, level);
+                outcomes += outcomeOf(state, level);
         }
         return outcomes;
     }
-    void prepare(const State &state, const Changes &changes)
+    void prepare(const LevelStates &state, const Changes &changes)
     {
         core.setRunState(CoreRunState::Running);
-        enterHighestLevel();
-        set(controls, state, changes);
+        setControls(changes, state.changes);
         core.writeVBAR(vectors, 0); // of Secure software in AArch32
         core.writeMVBAR(vectors + 0x2000);
         SysCoproc &registers = machine.getCore().getSystemRegisters();
         for (const auto &[name, encoding, open] : classicControls)
             if (SystemRegister<std::uint32_t> *const control = registers.findRegister32(encoding))
-                control->setValue(static_cast<std::uint32_t>(valueOf({name, {}, open}, state, changes)), 0);
-        registers.cp15sDisable = valueOf({"CP15SDISABLE", {}, 0}, state, changes);
+                control->setValue(open ^ static_cast<std::uint32_t>(changeOf(name, changes) ^ changeOf(name, state.changes)), 0);
+        registers.cp15sDisable = changeOf("CP15SDISABLE", changes);
         core.instructionSynchronizationBarrier();
-    }
-    void set(std::span<const Control> registers, const State &state, const Changes &changes)
-    {
-        for (const Control &control : registers)
-            machine.getCore().getSystemRegisters().debugWriteRegister(control.encoding.key(), valueOf(control, state, changes));
-    }
-    static std::uint64_t valueOf(const Control &control, const State &state, const Changes &changes)
-    {
-        std::uint64_t value = control.open;
-        for (const Changes *const some : {&state.changes, &changes})
-            for (const auto &[changed, difference] : *some)
-                value ^= changed == control.name ? difference : 0;
-        return value;
-    }
-    void enterHighestLevel()
-    {
-        using enum CoreStateRuvel::PstateLayout;
-        core.replacePstate(highest, isHighest32 ? AArch32 : AArch64);
-    }
-    std::uint64_t read(SysRegEncoding reg)
-    {
-        std::uint64_t value = 0;
-        machine.getCore().getSystemRegisters().debugReadRegister(reg.key(), value);
-        return value;
     }
     void enter(std::uint32_t level)
     {
@@ -469,7 +419,7 @@ private:
             return "?ucpdhif"[pc / 4 % 8];
         constexpr SysRegEncoding syndromes[] = {{}, {3, 0, 5, 2, 0}, {3, 4, 5, 2, 0}, {3, 6, 5, 2, 0}};
         const unsigned handler = core.exceptionLevel;
-        enterHighestLevel(); // where the register's name means itself
+        enterHighestLevel();
         const unsigned reason = read(syndromes[handler]) >> 26 & 63;
         if (!reason)
             return 'u';
@@ -477,10 +427,7 @@ private:
         return static_cast<char>('0' + handler);
     }
 
-    const std::vector<State> &states;
-    host::Machine machine;
-    CoreStateRuvel &core;
-    const std::uint32_t highest;
+    const std::vector<LevelStates> &states;
     const bool isHighest32;
 };
 
