@@ -477,6 +477,28 @@ TEST(AArch32Kernel, LooksUpAddressesOfOthersInMonitorMode)
     EXPECT_EQ(kernel.outcome(), std::to_string(0x500 + 2));
 }
 
+// The result has the format of long descriptors if the hypervisor translates, too.
+TEST(AArch32Kernel, LooksUpAddressesOfGuestsInMonitorMode)
+{
+    constexpr Cp15Encoding translateForOthers{7, 0, 8, 4}, par{7, 0, 4, 0};
+    for (const std::uint32_t isTranslated : {0, 1}) {
+        Kernel kernel;
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 1);
+        kernel.isb();
+        kernel.set(Kernel::hcr, isTranslated);
+        kernel.set(Kernel::scr, 0);
+        kernel.isb();
+        kernel.mov(5, 0);
+        kernel.mcr(translateForOthers, 5);
+        kernel.isb();
+        kernel.mrc(4, par);
+        kernel.word(0xE7E045D4); // ubfx r4, r4, #11, #1
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome(), std::to_string(isTranslated));
+    }
+}
+
 TEST(AArch32Kernel, LearnsWhyCodeCouldNotBeInvalidated)
 {
     constexpr Cp15Encoding invalidateCode{7, 0, 5, 1}, ifsr{5, 0, 0, 1};

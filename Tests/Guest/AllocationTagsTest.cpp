@@ -319,6 +319,23 @@ TEST(AllocationTags, AreAlwaysForTheMonitorToUse)
     EXPECT_EQ(outcomeOf(program, withTags()), "7");
 }
 
+TEST(AllocationTags, OfApplicationsHaveTheirOwnControl)
+{
+    constexpr std::uint64_t onlySeven = 0xFFFF & ~(1 << 7), ofUser = 1ull << 42, ofKernel = 1ull << 43;
+    for (const auto &[control, tag] : {std::pair{ofUser, "7"}, {ofKernel, "0"}}) {
+        TaggedProgram program(0);
+        program.set(gcr, onlySeven);
+        program.set(sctlrEL1, 0x30D01805 | control);
+        program.goToEL0();
+        program.insertRandomTag(5, 9);
+        program.svc(0);
+        program.at(vectorsEL1 + fromLowerLevel);
+        program.extract(5, 5, 56, 4);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, withTags()), tag);
+    }
+}
+
 TEST(AllocationTags, TheFirstOrTheLastDifferenceIsReported)
 {
     for (const auto &[which, expected] : {std::pair{"first", "8"}, {"last", "16"}}) {

@@ -305,6 +305,25 @@ void changeFunction(TranslatedProgram &program, std::uint64_t result, bool inval
 
 }
 
+// What a guest discards may be data of its hypervisor, which must get to memory.
+TEST(GuestCaches, GuestsDiscardNoData)
+{
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t table = 0x14000, writeBack = 0xF << 2, readWrite = 3 << 6;
+    for (const bool isGuest : {false, true}) {
+        TranslatedProgram program({{vtcr, 25 | 1 << 6 | 3 << 12 | 1u << 31}, {vttbr, table}, {hcrEL2, 1ull << 31 | std::uint64_t{isGuest}}});
+        program.data(table, TranslatedProgram::memory | writeBack | readWrite);
+        program.mov(9, buffer);
+        program.mov(5, 7);
+        program.store(5, 9);
+        program.msr(dcIvac, 9);
+        program.dsb();
+        program.load(5, 9);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, dataCaches), isGuest ? "7" : "0");
+    }
+}
+
 TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
 {
     const struct {

@@ -607,31 +607,34 @@ TEST(GuestExclusives, AccessesWithin16BytesNeedNoAlignment)
         0xC8DFFD28,             // LDAR  x8, [x9]
     };
     constexpr std::uint32_t checksAlignment = 2;
-    const auto faults = [&](std::uint64_t address, std::uint32_t control, const char *faultyKinds, bool isCached) {
+    constexpr std::uint64_t writeBack = 0xFF, writeThrough = 0xBB, notCached = 0x44;
+    const auto faults = [&](std::uint64_t address, std::uint32_t control, const char *faultyKinds, std::uint64_t memory, const char *hasCaches = "0") {
         std::string result;
         for (const std::uint64_t instruction : instructions) {
             TranslatedProgram program;
             program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
-            if (!isCached)
-                program.set(mairEL1, 0x44);
+            program.set(mairEL1, memory);
             program.set(sctlrEL1, 0x30D01805 | control);
             program.set(tlbiVmalle1, 0);
             program.dsb();
             program.isb();
+            program.mov(9, address & ~15);
+            program.load(8, 9); // from then on, plain accesses needn't be checked
             program.mov(9, address);
             program.mov(0, 0);
             program.word(instruction);
             program.exit(31);
-            result += outcomeOf(program, {{"has_qor_v8-4", "1"}, {"fault_unalign_to_unsupported_access", faultyKinds}}) + " ";
+            result += outcomeOf(program, {{"has_qor_v8-4", "1"}, {"fault_unalign_to_unsupported_access", faultyKinds}, {"dcache-state_modelled", hasCaches}}) + " ";
         }
         return result;
     };
-    EXPECT_EQ(faults(0x20003, 0, "8", true), "0 0 0 ");
-    EXPECT_EQ(faults(0x2000C, 0, "8", true), "33 33 33 ");
-    EXPECT_EQ(faults(0x2000C, 0, "0", true), "0 0 0 ");
-    EXPECT_EQ(faults(0x20003, checksAlignment, "8", true), "33 33 33 ");
-    EXPECT_EQ(faults(0x20003, 0, "10", false), "33 0 0 ");
-    EXPECT_EQ(faults(0x20003, 0, "15", false), "33 33 33 ");
+    EXPECT_EQ(faults(0x20003, 0, "8", writeBack), "0 0 0 ");
+    EXPECT_EQ(faults(0x2000C, 0, "8", writeBack), "33 33 33 ");
+    EXPECT_EQ(faults(0x2000C, 0, "0", writeBack), "0 0 0 ");
+    EXPECT_EQ(faults(0x20003, checksAlignment, "8", writeBack), "33 33 33 ");
+    EXPECT_EQ(faults(0x20003, 0, "10", notCached), "33 0 0 ");
+    EXPECT_EQ(faults(0x20003, 0, "15", notCached), "33 33 33 ");
+    EXPECT_EQ(faults(0x20003, 0, "15", writeThrough, "1"), "33 33 33 ");
 }
 
 TEST(GuestExclusives, MemoryThatIsNotSharedCanRefuseAtomics)

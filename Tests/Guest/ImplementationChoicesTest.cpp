@@ -331,8 +331,8 @@ TEST(ImplementationChoices, OfGuestsWhoseDevicesAreMemory)
     constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
     constexpr std::uint64_t table = 0x10000, translated = 1, forced = 1ull << 46, writeBack = 6 << 2, readWrite = 3 << 6, accessed = 1 << 10, inner = 3 << 8;
     constexpr std::uint32_t unalignedLoad = 0xF8401106, zero = 0xD50B7428; // ldur x6, [x8, #1] and dc zva, x8
-    const auto guest = [&](std::uint32_t instruction) {
-        LeveledProgram program({{vtcr, 25 | 1 << 6 | 3 << 12 | 1 << 8 | 1 << 10 | 2 << 16 | 1u << 31}, {vttbr, table}, {hcrEL2, 1ull << 31 | translated | forced}});
+    const auto guest = [&](std::uint32_t instruction, std::uint64_t controls = 0) {
+        LeveledProgram program({{vtcr, 25 | 1 << 6 | 3 << 12 | 1 << 8 | 1 << 10 | 2 << 16 | 1u << 31}, {vttbr, table}, {hcrEL2, 1ull << 31 | translated | forced | controls}});
         program.data(table, 1 | writeBack | readWrite | accessed | inner);
         program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
         program.mov(8, data);
@@ -345,8 +345,11 @@ TEST(ImplementationChoices, OfGuestsWhoseDevicesAreMemory)
     EXPECT_EQ(outcomeOf(guest(unalignedLoad), {version}), "0");
     EXPECT_EQ(outcomeOf(guest(zero), {version}), "0");
     constexpr unsigned dataAbort = 0x25;
-    EXPECT_EQ(outcomeOf(guest(unalignedLoad), {version, {"fault_unaligned_s1_device_s2_fwb", "1"}}), code(dataAbort));
-    EXPECT_EQ(outcomeOf(guest(zero), {version, {"dc_fault_unaligned_s1_device_s2_fwb", "1"}}), code(dataAbort));
+    constexpr std::uint64_t hasMemory = 1 << 12; // the guest's own memory is Normal by default
+    for (const auto &[instruction, setting] : {std::pair{unalignedLoad, "fault_unaligned_s1_device_s2_fwb"}, {zero, "dc_fault_unaligned_s1_device_s2_fwb"}}) {
+        EXPECT_EQ(outcomeOf(guest(instruction), {version, {setting, "1"}}), code(dataAbort)) << setting;
+        EXPECT_EQ(outcomeOf(guest(instruction, hasMemory), {version, {setting, "1"}}), "0") << setting;
+    }
 }
 
 TEST(ImplementationChoices, OfHypervisorsThatOfferMoreAddressesThanThereAre)

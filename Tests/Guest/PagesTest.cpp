@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint64_t vectors = 0x1000, code = 0x10000, firstTable = 0x20000, ofHypervisor = 0x21000, lastTable = 0x400000, page = 0x600000;
+constexpr std::uint64_t vectors = 0x1000, code = 0x10000, firstTable = 0x20000, ofHypervisor = 0x21000, lastTable = 0x400000, page = 0x600000, elsewhere = page + 0x1000;
 constexpr std::uint64_t owners = 0x30000, ofEachPage = 0x100000, everybody = ~std::uint64_t{0}; // of granules, on cores with realms
 constexpr std::uint64_t ownerOf(std::uint64_t address) { return ofEachPage + (address >> 16) * 8; }
 constexpr std::uint64_t size = 0x200000, cached = 0x701, openToAll = 0x8C0, ofBothStages = 0x7FD; // blocks of this size, each at its own address
@@ -26,6 +26,7 @@ struct Place {
 const Place descriptors[] = {
     {"S1 page", lastTable, page | cached | bits({1, 6})},
     {"S1 table", firstTable + page / size * 8, lastTable | 3},
+    {"-", lastTable + 8, elsewhere | cached | bits({1, 6})},
     {"-", firstTable, cached | openToAll},
     {"S2 page", ofHypervisor + page / size * 8, page | ofBothStages},
     {"S2 table", ofHypervisor + lastTable / size * 8, lastTable | ofBothStages},
@@ -42,10 +43,11 @@ const Place descriptors[] = {
 
 constexpr std::uint64_t ofTwoTables = 34 | 1 << 23 | 2ull << 32, ofOneTable = 34 | 2 << 16 | 1 << 23 | 1ull << 31; // in TCR_ELx: addresses of 30 bits begin at level 2
 const Control controls[] = {
-    {"SCR_EL3", {3, 6, 1, 1, 0}, bits({0, 4, 5, 8, 10})},
+    {"SCR_EL3", {3, 6, 1, 1, 0}, bits({0, 4, 5, 8, 10, 38})},
     {"HCR_EL2", {3, 4, 1, 1, 0}, bits({31})},
-    {"SCTLR_EL1", {3, 0, 1, 0, 0}, 0x30D00801 | bits({14, 26})},
-    {"SCTLR_EL2", {3, 4, 1, 0, 0}, 0x30C50831 | bits({14, 26})},
+    {"HCRX_EL2", {3, 4, 1, 2, 2}, bits({11})},
+    {"SCTLR_EL1", {3, 0, 1, 0, 0}, 0x30D00801 | bits({14, 26, 33})},
+    {"SCTLR_EL2", {3, 4, 1, 0, 0}, 0x30C50831 | bits({14, 26, 33})},
     {"SCTLR_EL3", {3, 6, 1, 0, 0}, 0x30C50831},
     {"TCR_EL1", {3, 0, 2, 0, 2}, ofTwoTables},
     {"TCR_EL2", {3, 4, 2, 0, 2}, ofOneTable},
@@ -81,7 +83,7 @@ const struct {
     std::vector<LevelStates> states;
 } cores[] = {
     {"AArch64", "QOR_Sarn-A_MP",
-     {{"has_qor_v9-2", "1"}, {"has_qor_v8-8", "1"}, {"max_32bit_el", "0"}},
+     {{"has_qor_v9-2", "1"}, {"has_qor_v8-8", "1"}, {"max_32bit_el", "0"}, {"mops_cpy_write_abort_before_read", "1"}, {"mops_cpy_pre_size", "100"}},
      {
          {{}, {el0, el1, el2, el3}},
          {{hasStage2}, {el0, el1}},
@@ -123,6 +125,8 @@ const struct {
     {'e', 0xD5087849, 0xEE079F58}, // at s1e0r, x9
     {'h', 0xD50C7809},             // at s1e2r, x9
     {'f', 0xD50E7809},             // at s1e3r, x9
+    {'C', 0x19092443},             // cpyfprt [x3]!, [x9]!, x2!
+    {'D', 0x19031449},             // cpyfpwt [x9]!, [x3]!, x2!
 };
 
 struct Row {
@@ -189,6 +193,8 @@ private:
         machine.write(page, &contents, sizeof contents);
         core.x[0] = contents;
         core.x[1] = 0;
+        core.x[2] = sizeof contents;
+        core.x[3] = elsewhere;
         core.x[9] = page;
         core.exceptionReturnTo(start, status);
         machine.run(1);

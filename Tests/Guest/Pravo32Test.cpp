@@ -1825,9 +1825,20 @@ TEST(Pravo32, DebuggersSeeWhatATlbHolds)
 // A locked translation outlives both the table and the invalidation of all others, but not that of its own address.
 TEST(Pravo32, LocksTranslations)
 {
-    constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, first = 1 << 20, second = 2 << 20;
-    constexpr Cp15Encoding lock{10, 0, 0, 0}, invalidateAll{8, 0, 7, 0}, invalidateAddress{8, 0, 7, 1};
-    for (const char *const model : {"QOR_Pravo-DabroMPx1", "QOR_Pravo-Bluvo", "QOR_Qualdo"}) {
+    constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, first = 1 << 20, second = 2 << 20, ofOthers = 1 << 17;
+    constexpr Cp15Encoding lock{10, 0, 0, 0}, invalidateAll{8, 0, 7, 0}, invalidateAddress{8, 0, 7, 1}, nsacr{1, 0, 1, 2};
+    constexpr int locked = 0x75, notLocked = 0x77;
+    const struct {
+        const char *model;
+        int result;
+        bool isNonSecure = false; // Secure software has left the lock on
+        std::uint32_t allowed = 0;
+    } cases[] = {
+        {"QOR_Pravo-DabroMPx1", locked}, {"QOR_Pravo-DabroMPx1", notLocked, true}, {"QOR_Pravo-DabroMPx1", locked, true, ofOthers},
+        {"QOR_Pravo-Bluvo", locked}, {"QOR_Pravo-Bluvo", notLocked, true}, {"QOR_Pravo-Bluvo", locked, true, ofOthers},
+        {"QOR_Qualdo", locked},
+    };
+    for (const auto &[model, result, isNonSecure, allowed] : cases) {
         Kernel kernel;
         kernel.data(table, sectionOfAll);
         kernel.data(table + 4, first | sectionOfAll);
@@ -1836,11 +1847,22 @@ TEST(Pravo32, LocksTranslations)
             kernel.mov(2, value);
             kernel.store(2, 1);
         }
+        if (isNonSecure) {
+            kernel.set(nsacr, allowed);
+            kernel.set(lock, 1);
+            kernel.cps(Kernel::Monitor);
+            kernel.set(Kernel::scr, 1);
+            kernel.isb();
+            kernel.cps(Kernel::Supervisor);
+        }
         kernel.translate(table);
         kernel.mov(1, first);
-        kernel.set(lock, 1);
+        if (!isNonSecure)
+            kernel.set(lock, 1);
         kernel.load(4, 1);
-        kernel.set(lock, 0);
+        const std::uint32_t isKnown = kernel.here();
+        if (!isNonSecure)
+            kernel.set(lock, 0);
         kernel.mov(2, second | sectionOfAll);
         kernel.mov(3, table + 4);
         kernel.store(2, 3);
@@ -1850,7 +1872,13 @@ TEST(Pravo32, LocksTranslations)
         kernel.load(5, 1);
         kernel.word(0xE0844205); // add r4, r4, r5, lsl #4
         kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(0x75)) << model;
+        host::Machine machine(model, {}), restored(model, {});
+        kernel.loadInto(machine);
+        while (machine.getCore().getState().getCurrentPC() != isKnown)
+            ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached) << model << isNonSecure << allowed;
+        copyState(machine, restored);
+        for (host::Machine *const each : {&machine, &restored})
+            EXPECT_EQ(each->run(10'000).exitCode, result) << model << isNonSecure << allowed << (each == &restored ? " from a checkpoint" : "");
     }
 }
 

@@ -228,6 +228,27 @@ TEST(Realms, CoresKnowOwnersOfMemoryUntilMaintenance)
     }
 }
 
+TEST(Realms, OwnersCountFromTheSwitchOn)
+{
+    constexpr std::uint64_t controls = 2 << 12, isOn = 1 << 16, sameLevel = 0x200;
+    GuestProgram program;
+    program.data(firstTable, secondTable | 3);
+    program.data(secondTable, ~0ull);
+    program.data(secondTable + (page >> 16) * 8, ~0ull << 4 | Realm);
+    program.set(vbarEl3, 0x1000);
+    program.set(gptbr, firstTable >> 12);
+    program.mov(3, page);
+    for (const std::uint64_t control : {controls, controls | isOn}) {
+        program.set(gpccr, control);
+        program.isb();
+        program.load(4, 3);
+    }
+    program.exit(31);
+    program.exitWith(0x1000 + sameLevel, esrEl3, 0, 6);
+    constexpr int granuleProtectionFault = 0x28;
+    EXPECT_EQ(program.run(withRealms, "QOR_Sarn-A_MP").exitCode, granuleProtectionFault);
+}
+
 // The messages go out at once, or wait for a barrier, also in a machine that is restored meanwhile.
 TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
 {

@@ -1104,13 +1104,22 @@ TEST(GuestMemory, TraceToolsLearnWhatResetsMakeOfTranslationRegisters)
 TEST(GuestMemory, OfSecureKernelsIsTheirOwn)
 {
     constexpr std::uint64_t replacesTranslation = 1 << 12;
-    TranslatedProgram program({{scrEL3, lowerIsAArch64}, {hcrEL2, 1ull << 31 | replacesTranslation}});
+    constexpr SysRegEncoding vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t guest = 5ull << 48, second = 0x200000;
+    TranslatedProgram program({{scrEL3, lowerIsAArch64}, {hcrEL2, 1ull << 31 | replacesTranslation}, {vttbr, guest}});
     program.data(TranslatedProgram::level2, TranslatedProgram::memory);
     program.data(0x6000, 7);
+    program.data(second + 0x6000, 5);
     program.mov(9, TranslatedProgram::gigabyte + 0x6000);
     program.load(5, 9);
+    program.mov(10, TranslatedProgram::level2);
+    program.mov(11, second | TranslatedProgram::memory);
+    program.store(11, 10);
+    program.forgetTranslations();
+    program.load(6, 9);
+    program.add(5, 5, 6, 4);
     program.exit(5);
-    EXPECT_EQ(outcomeOf(program), "7");
+    EXPECT_EQ(outcomeOf(program), std::to_string(0x57));
 }
 
 // A hypervisor can have its guest's kernel maintain only caches of memory that it may write (HCRX_EL2.CMOW).
@@ -1129,4 +1138,23 @@ TEST(GuestMemory, MaintenanceByGuestsCanNeedPermissionToWrite)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), outcome);
     }
+}
+
+TEST(GuestMemory, DevicesRefuseUnalignedAccessesHoweverManyOthersTheyTook)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t device = 1 << 2, page = 0x200000;
+    P program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);
+    program.data(P::level2, page | P::memory | device);
+    program.mov(9, P::gigabyte);
+    program.mov(10, 5);
+    program.mov(11, 1);
+    const std::uint64_t loop = program.here();
+    program.branchUnlessZero(10, loop + 8);
+    program.add(9, 9, 11); // only the last store is unaligned
+    program.store(5, 9);
+    program.subtract(10, 10, 11);
+    program.branch(loop);
+    EXPECT_EQ(outcomeOf(program), std::to_string(0x61));
 }

@@ -547,6 +547,39 @@ TEST_F(VMSATest, Stage2NarrowsStage1)
     EXPECT_EQ(vmsa->faultInfo().stage, 2u);
 }
 
+// Some platforms have devices that take unaligned accesses. Then these fail only where the hypervisor has no memory.
+TEST_F(VMSATest, UnalignedAccessesToDevicesCanBeUpToTheHypervisor)
+{
+    constexpr std::uint64_t table = 0x20000, device = 2 << 2;
+    startEl1();
+    mapPage(0, 0x40000000 | af | device);
+    words[table] = 0x7fd;
+    words[table + 8] = 0;
+    vmsa->setVTCR(2 << 16 | 1 << 6 | 25);
+    vmsa->setVTTBR(table);
+    vmsa->writeHcr(1u << 31 | 1);
+    for (const bool areRefused : {true, false}) {
+        caches.checkUnalignedStronglyOrdered = areRefused;
+        EXPECT_EQ(access(data(1), 1, qx::ReadAccess, qx::AccessFlags::unaligned), areRefused ? ABT_ALIGN : ABT_TRANS);
+    }
+}
+
+TEST_F(VMSATest, HypervisorsKeepTheirGuestsFromCaches)
+{
+    constexpr std::uint64_t table = 0x20000, everything = 0x7fd, withStage2 = 1u << 31 | 1, withoutData = std::uint64_t{1} << 32, withoutCode = std::uint64_t{1} << 33;
+    startEl1();
+    mapPage(0, af);
+    words[table] = everything;
+    vmsa->setVTCR(2 << 16 | 1 << 6 | 25);
+    vmsa->setVTTBR(table);
+    for (const std::uint64_t controls : {std::uint64_t{0}, withoutData, withoutCode}) {
+        vmsa->writeHcr(withStage2 | controls);
+        const auto isCached = [](const qx::MemoryMapping &mapping) { return (mapping.getTransactionAttributes(qx::ReadAccess)->attributes & Bus::ReadAllocate) != 0; };
+        EXPECT_EQ(isCached(data(0)), controls != withoutData) << controls;
+        EXPECT_EQ(isCached(*vmsa->translateFetch(0)), controls != withoutCode) << controls;
+    }
+}
+
 TEST_F(VMSATest, Stage2StartsWithAdjoiningTables)
 {
     constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x7fd;
