@@ -510,6 +510,24 @@ TEST(GuestExclusives, CachesTellWhatIsReservedInThem)
     EXPECT_EQ(changes, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, line}, {0, line}, {1, flags}}));
 }
 
+TEST(GuestExclusives, CachesTellInWhichSpaceTheyReserve)
+{
+    constexpr std::uint64_t ofRealm = nonSecure | 1ull << 62;
+    for (const auto &[state, space] : {std::pair{std::uint64_t{0}, 0}, {nonSecure, 1}, {ofRealm, 3}}) {
+        TranslatedProgram program({{scrEL3, lowerIsAArch64 | state}});
+        program.mov(9, value);
+        program.word(0xC85F7D25); // ldxr x5, [x9]
+        program.exit(31);
+        host::Machine machine("QOR_Sarn-A_MP", {{"dcache-state_modelled", "1"}, {"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        program.loadInto(machine);
+        std::vector<std::uint64_t> spaces;
+        const host::TraceListener monitor(*tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")).FindTraceSource("GLOBAL_MONITOR"),
+                                          [&](const host::TraceEvent &event) { spaces.push_back(event.number("PAS")); });
+        machine.run(1000);
+        EXPECT_EQ(spaces, std::vector<std::uint64_t>{static_cast<std::uint64_t>(space)});
+    }
+}
+
 TEST(GuestExclusives, DebuggersSeeWhatIsReserved)
 {
     for (const char *const isModelled : {"0", "1"}) {

@@ -287,6 +287,46 @@ TEST(GuestWriteBuffer, AnswersAloneForWhatWaits)
     }
 }
 
+// Firmware reaches the same address in each of the four physical address spaces.
+TEST(GuestWriteBuffer, KeepsStoresFromOtherSpaces)
+{
+    ASSUMES(usual::memory);
+    constexpr SysRegEncoding sctlr{3, 6, 1, 0, 0}, tcr{3, 6, 2, 0, 2}, ttbr0{3, 6, 2, 0, 0}, mair{3, 6, 10, 2, 0};
+    constexpr std::uint64_t table = TranslatedProgram::level1, ns = 1 << 5, nse = 1 << 11, spaces[] = {nse, 0, ns, ns | nse};
+    const std::vector<std::uint64_t> names = {2, 0, 1, 3}; // Root, whose code this is, Secure, Non-secure, a realm's
+    GuestProgram program;
+    for (unsigned space = 0; space < std::size(spaces); ++space)
+        program.data(table + 8 * space, TranslatedProgram::memory | spaces[space]);
+    program.set(mair, 0xFF);
+    program.set(tcr, 25 | 2 << 16 | 1 << 23 | 1ull << 31);
+    program.set(ttbr0, table);
+    program.isb();
+    program.set(sctlr, 0x30C50831);
+    program.isb();
+    for (unsigned space = 0; space < std::size(spaces); ++space) {
+        program.mov(9, space * TranslatedProgram::gigabyte + buffer);
+        program.mov(5, space);
+        program.store(5, 9);
+    }
+    program.mov(4, 0);
+    for (unsigned space = 0; space < std::size(spaces); ++space) {
+        program.mov(9, space * TranslatedProgram::gigabyte + buffer);
+        program.load(5, 9);
+        program.add(4, 5, 4, 2);
+    }
+    program.exit(4);
+    host::Machine machine("QOR_Sarn-A_MP", {{"has_writebuffer", "1"}, {"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.writebuffer"));
+    std::vector<std::uint64_t> seen;
+    const kq::TraceListener hits(*traces.FindTraceSource("WRITE_BUFFER_HIT"), [&](const kq::TraceEvent &event) {
+        if (event.number("ADDRESS") == buffer && !event.number("IS_READ"))
+            seen.push_back(event.number("PAS"));
+    });
+    EXPECT_EQ(machine.run(1000).exitCode, 0b00'01'10'11);
+    EXPECT_EQ(seen, names);
+}
+
 TEST(GuestWriteBuffer, TraceToolsSeeWhatItHolds)
 {
     TranslatedProgram program;

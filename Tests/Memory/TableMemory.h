@@ -17,6 +17,7 @@ public:
 
     Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override
     {
+        lastSpace = access.address.space;
         const auto found = words.find(access.address.address);
         if (found == words.end())
             return Status::SlaveError;
@@ -32,6 +33,8 @@ public:
             words[access.address.address] = newValue;
         return Status::Ok;
     }
+
+    PhysicalSpace lastSpace{}; // where a descriptor was read
 
 private:
     Words &words;

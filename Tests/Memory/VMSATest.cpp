@@ -39,7 +39,9 @@ protected:
         configuration.hardwareUpdateLevel = 2;
         for (const ExternalAbortKind kind : {ExternalAbortKind::WalkRead, ExternalAbortKind::WalkWriteThroughRead, ExternalAbortKind::WalkNonCacheableRead})
             configuration.externalAborts[std::size_t(kind)].synchronous = true;
-        vmsa = std::make_unique<VMSA>("cpu0", features, caches, configuration, std::make_unique<TableMemory>(words));
+        auto memory = std::make_unique<TableMemory>(words);
+        tables = memory.get();
+        vmsa = std::make_unique<VMSA>("cpu0", features, caches, configuration, std::move(memory));
         for (unsigned level : {1, 2, 3})
             vmsa->setLevelWidth(level, true);
     }
@@ -92,6 +94,7 @@ protected:
     CoreCacheConfiguration caches{features};
     CoreMemoryConfiguration configuration;
     std::map<std::uint64_t, std::uint64_t> words;
+    const TableMemory *tables;
     std::unique_ptr<VMSA> vmsa;
 };
 
@@ -372,6 +375,16 @@ TEST_F(VMSATest, SecureGuestsHaveTwoIntermediateSpaces)
     map(6, 7);
     vmsa->maintainTlb(tlbi("IPAS2E1"), gigabyte >> 12 | ofNonSecure, false, false);
     EXPECT_EQ(places(), (std::pair<std::uint64_t, std::uint64_t>(4, 7)));
+
+    vmsa->setTranslationContext(true, 1, false);
+    const auto placeOfNonSecure = [&] {
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
+        return data(0).getOutputAddress(0) / gigabyte;
+    };
+    EXPECT_EQ(placeOfNonSecure(), 7u);
+    map(8, 9);
+    vmsa->maintainTlb(tlbi("IPAS2E1"), gigabyte >> 12, true, false);
+    EXPECT_EQ(placeOfNonSecure(), 9u);
 }
 
 TEST_F(VMSATest, AddressTranslationInstructionsReport)
@@ -428,6 +441,21 @@ TEST_F(VMSATest, AArch32WalksShortDescriptors)
     for (const std::uint32_t domains : {0xcu, 0xdu, 0x1u, 0x4u, 0x5u, 0xcu, 0x4u, 0x1u}) {
         vmsa->setDACR(domains, 1);
         EXPECT_EQ(access(data(0x00012345), 0x00012345, qx::ReadAccess), domains & 1 ? NO_FAULT : ABT_DOMAIN) << domains;
+    }
+}
+
+TEST_F(VMSATest, AArch32TablesLieInTheSpaceOfTheirSoftware)
+{
+    constexpr std::uint32_t firstLevel = 0x40000, section = 3 << 10 | 2;
+    words[firstLevel] = section;
+    vmsa->setLevelWidth(1, false);
+    vmsa->writeRegister(firstLevel, &Regime::ttbr0, 1);
+    vmsa->setDACR(1, 1);
+    vmsa->writeSctlr(1, 1);
+    for (const bool isNonSecure : {false, true}) {
+        vmsa->setTranslationContext(isNonSecure, 1, false);
+        EXPECT_EQ(data(0).getOutputAddress(0), 0u);
+        EXPECT_EQ(tables->lastSpace, isNonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure);
     }
 }
 
@@ -625,6 +653,17 @@ TEST(VMSATLB, RefusesEntriesThatCannotBe)
     }
     EXPECT_GT(refused, 20u);
     EXPECT_LT(refused, fields);
+}
+
+// A large page of one space doesn't overlap a small one of the other, which the TLB would report as a conflict.
+TEST(VMSATLB, HasPagesOfTwoIntermediateSpaces)
+{
+    VMSATLB tlb(4, VMSATLB::Stage2, true);
+    for (const bool isNonSecure : {true, false}) {
+        auto *const entry = new TLBEntry(0, isNonSecure ? 12 : 21, 0, PhysicalSpace::Secure, TranslationRegime::El1Secure);
+        entry->ipaNonSecure = isNonSecure;
+        EXPECT_TRUE(tlb.insert(*entry));
+    }
 }
 
 TEST(V8LORegion, SelectsADescriptorAtTheNextSynchronisation)

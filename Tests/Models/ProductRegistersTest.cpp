@@ -5,6 +5,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/Checkpoint/JSONSerialization.h"
+#include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/Machine.h"
 #include "Host/Simulation.h"
@@ -338,6 +339,22 @@ TEST(ProductRegisters, SayWhichDeviceRandomNumbersComeFrom)
     registers.write(base, 0xFFFF00000000);
     EXPECT_EQ(registers.read(random), 0u);
     EXPECT_EQ(machine.getCore().getState().getNZCV(), zero);
+}
+
+TEST(ProductRegisters, TellTheDeviceWhoWantsRandomNumbers)
+{
+    constexpr SysRegEncoding random{3, 3, 2, 4, 0};
+    for (const std::uint64_t state : {std::uint64_t{0}, nonSecure}) {
+        host::Machine machine("QOR_Kavlo-Kuvra", {});
+        CoreStateRuvel &core = machine.getCore().getRuvelState();
+        std::vector<bool> seen;
+        const BusWatcher watcher(*core.memory, [&](const BusWatcher::Read &read) { seen.push_back(read.channel->attributes.attributes & qx::MemoryAttributes::NonSecure); });
+        Registers registers(machine);
+        registers.write(scrEL3, lowerIsAArch64 | state);
+        core.exceptionReturnTo(0, el1);
+        registers.read(random);
+        EXPECT_EQ(seen, std::vector{state == nonSecure});
+    }
 }
 
 namespace {
