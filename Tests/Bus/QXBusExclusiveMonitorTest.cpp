@@ -79,4 +79,16 @@ TEST_F(QXBusExclusiveMonitorTest, AnotherMastersStoreEndsAReservation)
     }
 }
 
+TEST_F(QXBusExclusiveMonitorTest, KeepsNoReservationsWhenItIsOff)
+{
+    kq::ParameterMap given = parameters();
+    given.set("enable_component", false);
+    QXBusExclusiveMonitor off{"off", nullptr, given};
+    off.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+    TestMaster master{off.findPort("qxbus_s")};
+    master.attributes.attributes = MemoryAttributes::ShareabilityMask;
+    exclusive<AccessRead>(master, 0x1000);
+    EXPECT_FALSE(off.getReservations()[0].isHeld);
+}
+
 } // namespace

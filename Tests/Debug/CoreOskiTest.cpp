@@ -31,7 +31,7 @@ using namespace zorvane;
 namespace {
 
 // As debuggers number the memory spaces.
-enum Space : std::uint32_t { SecureMonitor = 0, SecurePhysical = 4 };
+enum Space : std::uint32_t { SecureMonitor, Hypervisor, Guest, SecurePhysical = 4 };
 
 // Waits in a loop until a word in memory isn't zero, calls a function that adds to it, and exits with the sum.
 class WaitingProgram : public GuestProgram {
@@ -95,6 +95,31 @@ TEST_F(CoreOskiTest, TimePassesWhileADebuggerStepsAndItCanStopThat)
     EXPECT_EQ(debugger.target.OskiExecSingleStep(~0u, false, false), OskiStatusOk);
     debugger.stop();
     EXPECT_EQ(debugger.target.OskiExecSingleStep(~0u, false, false), OskiStatusOk); // still running when the test ends, which has to stop it
+}
+
+// The kernel has other memory at an address than the one that has this number.
+TEST(CoreOski, TellsMemorySpacesApart)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t size = 0x200000;
+    P program;
+    program.data(P::level1, P::level2 | P::table);
+    program.data(P::level2, P::memory);
+    program.data(P::level2 + 8, 2 * size | P::memory);
+    program.data(size, 5);
+    program.data(2 * size, 7);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(1000);
+    AttachedDebugger debugger(machine);
+    EXPECT_EQ(debugger.readMemory(Guest, size), 7u);
+    EXPECT_EQ(debugger.readMemory(SecurePhysical, size), 5u);
+    constexpr std::uint32_t kernel = 0x3C5, hypervisor = 0x3C9, monitor = 0x3CD;
+    for (const auto &[state, space] : {std::pair{kernel, Guest}, {hypervisor, Hypervisor}, {monitor, SecureMonitor}}) {
+        machine.getCore().getRuvelState().replacePstate(state, CoreStateRuvel::PstateLayout::AArch64);
+        EXPECT_EQ(debugger.read("PC_MEMSPACE"), space);
+    }
 }
 
 TEST(CoreOski, ProgramsOfTheMProfileDontNoticeWatchpoints)

@@ -871,6 +871,26 @@ TEST(GuestMemory, CopiesCheckTheirStoresWithoutMakingThem)
     EXPECT_EQ(outcomeOf(faulting, settings), std::to_string(0x55));
 }
 
+TEST(GuestMemory, CopiesTellToolsWhichOfTheirAccessesAreUnprivileged)
+{
+    constexpr std::uint32_t copy = 0x19000400 | 11 << 16 | 10 << 5 | 9, forStores = 1 << 12, forLoads = 1 << 13;
+    for (const std::uint32_t unprivileged : {forStores, forLoads}) {
+        GuestProgram program;
+        program.mov(9, 0x20000);
+        program.mov(10, 8);
+        program.mov(11, 0x30000);
+        program.word(copy | unprivileged);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}, {"mops_cpy_pre_size", "100"}});
+        program.loadInto(machine);
+        std::uint32_t seen = 0;
+        const auto note = [&seen](std::uint32_t kind) { return [&seen, kind](const host::TraceEvent &event) { seen |= event.number("TRANS") ? kind : 0; }; };
+        auto &registry = machine.getCore().getTraceRegistry();
+        const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), note(forLoads)), stores(*registry.FindTraceSource("CORE_STORES"), note(forStores));
+        machine.run(program.here() / 4);
+        EXPECT_EQ(seen, unprivileged);
+    }
+}
+
 TEST(GuestMemory, CopiesEndWithTheirBlock)
 {
     ASSUMES(usual::memory);
@@ -1055,6 +1075,30 @@ TEST(GuestMemory, WarnsOfMemoryThatIsUsedInTwoWays)
                                            [&](const host::TraceEvent &event) { log += std::to_string(event.number("PADDR")) + ' ' + std::to_string(event.number("TYPE2")) + ' '; });
         machine.run(10'000);
         EXPECT_EQ(log, differs ? std::to_string(page) + " 1 " : "");
+    }
+}
+
+TEST(GuestMemory, WarnsOfAccessesWhoseSecondPageRefusesThem)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t marksAccesses = 3ull << 39, readOnly = 1 << 7, clean = readOnly | 1ull << 51, size = 2 << 20;
+    for (const std::uint64_t page : {std::uint64_t{0}, clean, readOnly}) {
+        P program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+        program.data(P::level2, size | P::memory);
+        program.data(P::level2 + 8, 2 * size | P::memory | page);
+        program.set(tcrEL1, 25 | 5 << 8 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32 | marksAccesses);
+        program.isb();
+        program.mov(9, P::gigabyte + size - 4);
+        program.store(9, 9);
+        program.exit(31);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
+        program.loadInto(machine);
+        unsigned warnings = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.warning_access_crosses_page_boundary_has_fault"),
+                                           [&](const host::TraceEvent &) { ++warnings; });
+        machine.run(1000);
+        EXPECT_EQ(warnings, page == readOnly) << page;
     }
 }
 
