@@ -312,6 +312,25 @@ TEST_F(VMSATest, MaintenanceEndsMappings)
     }
 }
 
+TEST_F(VMSATest, HostsChangeTheirPagesWhateverGuestTheyChose)
+{
+    constexpr std::uint64_t guest = std::uint64_t{5} << 48, hasHost = 1 << 27;
+    startEl1();
+    vmsa->setVTTBR(guest);
+    vmsa->writeHcr(1u << 31 | hasHost);
+    vmsa->setHostExtensionEnabled(true);
+    vmsa->setTranslationContext(true, 2, false);
+    vmsa->writeRegister(level0, &Regime::ttbr0, 2);
+    vmsa->writeRegister(0xff, &Regime::mair, 2);
+    vmsa->writeRegister(0x2'00000000 | 16 << 16 | 2u << 30 | 16, &Regime::tcr, 2);
+    vmsa->writeSctlrEl2(0x1005);
+    for (const std::uint64_t place : {0x40000000, 0x50000000}) {
+        mapPage(0, place | af);
+        vmsa->maintainTlb(tlbi("VAE1"), 0, true, false);
+        EXPECT_EQ(data(0).getOutputAddress(0), place);
+    }
+}
+
 TEST_F(VMSATest, AddressSpacesAreKeptApart)
 {
     startEl1();
@@ -590,6 +609,18 @@ TEST_F(VMSATest, UnalignedAccessesToDevicesCanBeUpToTheHypervisor)
         caches.checkUnalignedStronglyOrdered = areRefused;
         EXPECT_EQ(access(data(1), 1, qx::ReadAccess, qx::AccessFlags::unaligned), areRefused ? ABT_ALIGN : ABT_TRANS);
     }
+}
+
+TEST_F(VMSATest, HypervisorsOfAArch64KeepTheirTablesForGuestsOfAArch32)
+{
+    constexpr std::uint64_t table = 0x20000, notAccessed = 0x7fd & ~af, marksAccesses = 1 << 21;
+    words[table] = notAccessed;
+    vmsa->setTranslationContext(true, 1, false);
+    vmsa->setLevelWidth(1, false);
+    vmsa->setVTCR(marksAccesses | 2 << 16 | 1 << 6 | 25);
+    vmsa->setVTTBR(table);
+    vmsa->writeHcr(1);
+    EXPECT_EQ(access(data(0), 0, qx::ReadAccess), NO_FAULT);
 }
 
 TEST_F(VMSATest, HypervisorsKeepTheirGuestsFromCaches)
