@@ -125,7 +125,7 @@ template <class Visit> void InstructionSide::forEachPhysicalPage(const qx::Addre
             visit(*page->second);
 }
 
-void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std::uint64_t last, bool nonSecure)
+void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std::uint64_t last)
 {
     switch (kind) {
     case CodeInvalidation::Everything:
@@ -140,15 +140,6 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
         break;
     case CodeInvalidation::AllMemory:
         forEachPhysicalPage(qx::AddressRange::whole(), [](CodePage &page) { page.memoryMayHaveChanged(); });
-        break;
-    case CodeInvalidation::VirtualRange:
-        forEachPage(first, last, [](CodePage &page) { page.memoryMayHaveChanged(); });
-        break;
-    case CodeInvalidation::PhysicalRange:
-        forEachPhysicalPage({first, last}, [&](CodePage &page) {
-            if (page.identity.isNonSecure == nonSecure)
-                page.memoryMayHaveChanged();
-        });
         break;
     case CodeInvalidation::Breakpoints: // for breakpoints, also visits the page before the range, whose code may continue there
         ++renewals;

@@ -22,14 +22,12 @@ class Bus;
 class ChannelBusMaster;
 }
 
-// Why translated code may be invalid. The memory system uses the same numbers.
-enum class CodeInvalidation : std::uint32_t {
-    Everything = 1,    // all code is given up; not allowed while translated code runs
-    OutOfSpace = 2,    // no host memory is left for translations: code is given up, that of recent pages only if nothing else helps
-    AllMemory = 3,     // guest memory may have changed anywhere
-    VirtualRange = 4,  // ... between two virtual addresses, both included
-    PhysicalRange = 5, // ... between two physical ones
-    Breakpoints = 6,   // breakpoints were set or cleared between two virtual addresses
+// Why translated code may be invalid
+enum class CodeInvalidation {
+    Everything,  // all code is given up; not allowed while translated code runs
+    OutOfSpace,  // no host memory is left for translations: code is given up, that of recent pages only if nothing else helps
+    AllMemory,   // guest memory may have changed anywhere
+    Breakpoints, // breakpoints were set or cleared between two virtual addresses, both included
 };
 
 // The instruction side of a core's memory system: fetches code, and keeps what was translated from it for as long as guest memory holds the
@@ -57,8 +55,7 @@ public:
     void selectView(std::uint64_t key);
     void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // takes effect with selectView(), which follows
 
-    void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
-                    bool nonSecure = false);
+    void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0});
     // Caches with lines of their own have been added between this and memory.
     void expectCaches()
     {
