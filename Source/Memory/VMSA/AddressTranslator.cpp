@@ -15,20 +15,6 @@ namespace vmsa {
 
 namespace {
 
-std::uint8_t requiredPermission(const TranslationRequest &request)
-{
-    switch (request.access) {
-    case TranslationAccess::Read:
-        return Permission::forLevel(Permission::Read, request.privileged);
-    case TranslationAccess::Write:
-        return Permission::forLevel(Permission::Write, request.privileged);
-    case TranslationAccess::ReadWrite:
-        return Permission::forLevel(Permission::Read | Permission::Write, request.privileged);
-    default:
-        return 0;
-    }
-}
-
 std::unique_ptr<VMSATLB> makeInstructionTlb(const TlbGeometry &geometry)
 {
     return geometry.present ? std::make_unique<VMSATLB>(geometry.size, VMSATLB::Stage1, geometry.conflictAborts)
@@ -176,8 +162,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
         TLBEntry *entry = tlb.lookup(request.sharedAs ? TLBLookupKey{request.address, request.regime, request.sharedAs, request.vmid} : key);
         tlb.getTrace()->lookedUp(key, request.isData, entry);
-        if (entry
-            && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan))) {
+        // Only who has found the page marked as clean asks for a write: a new walk marks it as changed.
+        if (entry && !writes(request.access)) {
             if (!request.isData)
                 applyExecutionRule(*entry);
             return entry;

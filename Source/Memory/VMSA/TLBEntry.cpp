@@ -336,7 +336,7 @@ bool TLBEntry::allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const
     // Stage 1 updates its dirty state first, whatever stage 2 permits: the hypervisor hears of what that refuses.
     if (!allows(now.stage1))
         return dirtyBitModifier && allows(updated.stage1);
-    return s2DirtyBitModifier && !allows(now.stage2) && allows(updated.stage2);
+    return s2DirtyBitModifier && allows(updated.stage2);
 }
 
 FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const

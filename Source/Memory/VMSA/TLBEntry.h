@@ -168,7 +168,7 @@ public:
     AccessPermissions permissions(PanMode pan, bool dirtyWrite = false) const;
     // The same for a translation that may have failed at stage 2, which then refuses nothing
     AccessPermissions permissionsSoFar(PanMode pan) const { return {stage1Permissions(pan, true), passedStage2() ? stage2Permissions(true) : Permission::All}; }
-    // Whether the access is refused only until a walk has updated the dirty state.
+    // Whether an access that the permissions refuse is allowed once a walk has updated the dirty state.
     bool allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const;
     // The fault of an access that the permissions refuse.
     FaultInfo permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const;

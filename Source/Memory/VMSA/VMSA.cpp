@@ -1536,7 +1536,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
 
     // AArch32 gets the short format of PAR if only short descriptors are involved.
     const bool isShort = bank32 && reportsLikeShortDescriptors(registers) && currentExceptionLevel() != 2
-                         && !(operation.withStage2 && isEl2Enabled(securityState) && translator.stage2.context.enabled);
+                         && !(operation.withStage2 && translator.stage2.context.enabled);
     // Monitor mode gets the result in its own PAR, also if it translates for the other security state.
     const std::uint32_t bank = bank32.value_or(1) & 1;
     std::uint64_t result;
