@@ -682,7 +682,7 @@ TEST(VMSATLB, RefusesEntriesThatCannotBe)
         const bool isFound = restored.lookup({page + 8, TranslationRegime::El1NonSecure, 3}) != nullptr;
         EXPECT_TRUE(isFound || changed != fields) << "as it was saved";
     }
-    EXPECT_GT(refused, 20u);
+    EXPECT_GE(refused, 23u) << "so many fields have limits";
     EXPECT_LT(refused, fields);
 }
 
