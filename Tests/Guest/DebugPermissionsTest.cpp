@@ -129,15 +129,14 @@ struct Register {
     std::uint32_t offset, value; // that is written, unless something is set already
     bool isOfMonitors = false;
     std::uint64_t (*observe)(const V8DebugBackend &debug) = nullptr; // what a write changes, if that isn't the register itself
-    bool canRead = true;
 };
 constexpr auto osLock = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.isLocked(); };
 constexpr auto claimTags = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.getClaimClear(); };
 const std::map<std::string_view, Register> registers = {
-    {"EDECR", {0x24, 1}}, {"EDSCR", {0x88, 1 << 14}}, {"OSLAR_EL1", {0x300, 1, false, osLock, false}}, {"DBGBVR0_EL1", {0x400, 0x1000}},
+    {"EDECR", {0x24, 1}}, {"EDSCR", {0x88, 1 << 14}}, {"OSLAR_EL1", {0x300, 1, false, osLock}}, {"DBGBVR0_EL1", {0x400, 0x1000}},
     {"DBGCLAIMSET_EL1", {0xFA0, 1, false, claimTags}}, {"PMCCNTR_EL0", {0xF8, 0x1000, true}},
     {"DBGECR", {0x24, 1}}, {"DBGDSCR", {0x88, 1 << 14}}, {"DBGDRCR", {0x90, 0}}, {"DBGBVR0", {0x100, 0x1000}},
-    {"DBGOSLAR", {0x300, 0xC5ACCE55, false, osLock, false}}, {"DBGOSSRR", {0x308, 0}}, {"DBGMIDR0", {0xD00, 0}}, {"DBGCLAIMSET", {0xFA0, 1, false, claimTags}},
+    {"DBGOSLAR", {0x300, 0xC5ACCE55, false, osLock}}, {"DBGOSSRR", {0x308, 0}}, {"DBGMIDR0", {0xD00, 0}}, {"DBGCLAIMSET", {0xFA0, 1, false, claimTags}},
 };
 
 struct Row {
@@ -184,11 +183,14 @@ public:
             prepare(row.obstacles, reg, window, &access != &lockedOut);
             std::uint64_t value = 0;
             all += all.empty() ? "" : " ";
-            if (reg.canRead)
-                all += window.read(reg.offset, 4, value, access) ? 'r' : '-';
+            const bool isRead = window.read(reg.offset, 4, value, access);
+            all += isRead ? 'r' : '-';
+            EXPECT_TRUE(isRead || value == 0xDEADBEEF) << row.reg;
             const std::uint64_t before = look();
             const bool isAccepted = window.write(reg.offset, 4, before & reg.value ? 0 : reg.value, access);
-            all += look() != before ? 'w' : isAccepted || &access == &lockedOut ? '.' : '-';
+            all += look() != before ? 'w' : isAccepted ? '.' : '-';
+            constexpr std::uint32_t refused = 1 << 8 | 1 << 10; // EDPRSR.SDAD and EPMAD
+            EXPECT_TRUE(&access != &lockedOut || !(debug.getEDPRSR() & refused)) << row.reg << ": only those who have opened the lock set status bits";
         }
         return all;
     }

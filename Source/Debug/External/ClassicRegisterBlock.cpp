@@ -136,9 +136,11 @@ ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &syst
 
 void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
-    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::NoRegister && !hasPower(*this, event.access));
+    constexpr std::uint32_t runControl = 0x090, savedState = 0x308;
+    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::NoRegister && !hasPower(*this, event.access))
+                          || (event.offset == runControl && !event.isWrite && debug.isClosedForSaving()); // DBGDRCR can still be written then
     metClosedRegister |= isClosed;
-    if (constexpr std::uint32_t savedState = 0x308; isClosed && event.offset == savedState && !debug.isClosedForSaving())
+    if (isClosed && event.offset == savedState && !debug.isClosedForSaving())
         std::fprintf(stderr, "Attempting to %s DBGOSSRR with OS lock clear\n", event.isWrite ? "write" : "read");
     if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
         source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger, static_cast<std::uint32_t>(event.value), isClosed,

@@ -18,7 +18,9 @@ namespace {
 
 using Block = DebugRegisterBlock;
 using Debug = V8DebugBackend;
-using qx::constant, qx::get, qx::set, qx::Merging;
+using qx::constant, qx::get, qx::Merging;
+template <auto member>
+constexpr auto set = setIfUnlocked<member>;
 
 bool isReachable(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isReachable(); }
 // Whether a debugger may access registers: not while the operating system has locked them, to save or restore them.
@@ -105,11 +107,11 @@ constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> 
 
 // A debugger of the host only changes the register; a write on the bus sends the word to the program.
 constexpr auto receive = [](Block &block, std::uint64_t value, const qx::RegisterAccess &access) {
-    access.isDebugger ? block.debug.setReceived(value) : block.debug.giveWord(value);
+    access.isDebugger ? block.debug.setReceived(value) : set<&Debug::giveWord>(block, value, access);
 };
 
 // Sets or clears the OS lock at once. When software on the core does that by its system register OSLAR_EL1, it can take effect later.
-constexpr auto setOsLock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
+constexpr auto setOsLock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &access) { set<&Debug::lock>(block, value & 1, access); };
 
 constexpr std::uint32_t osLockAccess = 0x300;
 
@@ -144,7 +146,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xFA0, "DBGCLAIMSET_EL1", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero, .isOpen = isOpen}},
     {0xFA4, "DBGCLAIMCLR_EL1", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero, .isOpen = isOpen}},
     {0xFA8, "EDDEVAFF", affinity, nullptr, {.bytes = 8}},
-    {0xFB0, "EDLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
+    {0xFB0, "EDLAR", nullptr, qx::set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
     {0xFB4, "EDLSR", get<&SoftwareLock::readStatus>, nullptr},
     {0xFB8, "DBGAUTHSTATUS_EL1", get<&Debug::getAuthenticationStatus>, nullptr},
     {0xFBC, "EDDEVARCH", architecture, nullptr},
@@ -170,10 +172,11 @@ DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRe
 
 void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
-    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
+    // Debuggers can lack permission, or the operating system has locked its registers. Then it is also an error to read one that can only be written.
+    const bool isLocked = event.offset == osLockAccess ? !debug.isReachable() : !debug.isUnlocked() && event.offset != SoftwareLock::accessOffset;
+    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::WriteOnly && isLocked);
     metClosedRegister |= isClosed;
-    // Debuggers can lack permission, or the operating system has locked its registers.
-    if (isClosed && (event.offset == osLockAccess ? debug.isReachable() : debug.isUnlocked()))
+    if (isClosed && !isLocked && lock.isOpenTo(event.access))
         debug.noteRefusedAccess(Debug::Unit::Points);
     if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
         source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger,
@@ -224,7 +227,7 @@ bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64
 {
     const Viewer viewer(debug, access);
     warnDuringReset(true, offset);
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (warnIfTooWide(frame.write(offset, bytes, value, access)) && wasOpen());
+    return warnIfTooWide(frame.write(offset, bytes, value, access)) && wasOpen();
 }
 
 void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) const

@@ -16,7 +16,9 @@ namespace {
 
 using Block = MonitorRegisterBlock;
 using Monitor = PerformanceMonitors;
-using qx::constant, qx::get, qx::set, qx::Merging;
+using qx::constant, qx::get, qx::Merging;
+template <auto member>
+constexpr auto set = setIfUnlocked<member>;
 
 constexpr std::uint32_t cycles = 31;
 
@@ -98,7 +100,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xE2C, "PMCEID3", commonEvents<1, 32>, nullptr, {.isOpen = isOpen}},
     {0xE40, "PMMIR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.core.features.machineIdentification; }, nullptr, {.isOpen = isOpen}},
     {0xFA8, "PMDEVAFF", [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; }, nullptr, {.bytes = 8}},
-    {0xFB0, "PMLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
+    {0xFB0, "PMLAR", nullptr, qx::set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
     {0xFB4, "PMLSR", get<&SoftwareLock::readStatus>, nullptr},
     {0xFB8, "PMAUTHSTATUS", authentication, nullptr},
     {0xFBC, "PMDEVARCH", constant<0x47702A16>, nullptr},
@@ -126,14 +128,18 @@ MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMoni
         (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, number, name);
 }
 
+void MonitorRegisterBlock::onAccess(const qx::FrameEvent &event)
+{
+    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
+    metClosedRegister |= isClosed;
+    if (isClosed && debug.isUnlocked() && lock.isOpenTo(event.access))
+        debug.noteRefusedAccess(V8DebugBackend::Unit::Monitors);
+}
+
 // Called after an access. False if it met a register that is closed now.
 bool MonitorRegisterBlock::wasOpen()
 {
-    if (!std::exchange(metClosedRegister, false))
-        return true;
-    if (debug.isUnlocked())
-        debug.noteRefusedAccess(V8DebugBackend::Unit::Monitors);
-    return false;
+    return !std::exchange(metClosedRegister, false);
 }
 
 void MonitorRegisterBlock::serialize(cp::SerializationInterface &serializer)
@@ -155,13 +161,16 @@ void MonitorRegisterBlock::serialize(cp::SerializationInterface &serializer)
 bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
     const PerformanceMonitors::View view(monitor, hidesHypervisor(*this, access));
-    return frame.read(offset, bytes, value, access) && wasOpen();
+    const bool isAccepted = frame.read(offset, bytes, value, access) && wasOpen();
+    if (!isAccepted)
+        value = refusedRead(offset);
+    return isAccepted;
 }
 
 bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
     const PerformanceMonitors::View view(monitor, hidesHypervisor(*this, access));
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && wasOpen());
+    return frame.write(offset, bytes, value, access) && wasOpen();
 }
 
 std::uint64_t MonitorRegisterBlock::sample(const Access &access)

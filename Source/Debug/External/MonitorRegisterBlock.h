@@ -48,7 +48,7 @@ public:
     std::uint64_t readSnapshotCounter(const Access &access) const { return snapshot.counters[access.index]; }
 
 private:
-    void onAccess(const qx::FrameEvent &event) override { metClosedRegister |= event.refusal == qx::FrameRefusal::NotOpen; }
+    void onAccess(const qx::FrameEvent &event) override;
     bool wasOpen();
     void takeSample();
 

@@ -30,3 +30,10 @@ private:
     static constexpr std::uint32_t unlockKey = 0xC5ACCE55;
     const bool exists;
 };
+
+// As qx::set, for units with such a lock: a write has no effect until software has opened it.
+template <auto member>
+inline constexpr auto setIfUnlocked = [](auto &unit, std::uint64_t value, const qx::RegisterAccess &access) {
+    if (unit.template part<SoftwareLock>(access).isOpenTo(access))
+        qx::set<member>(unit, value, access);
+};
