@@ -155,10 +155,10 @@ bool StatisticalProfilerUnit::mayProfile(const Owner &owner) const
 bool StatisticalProfilerUnit::maySample(const Owner &owner) const
 {
     const std::uint32_t level = core.exceptionLevel;
-    const bool isOfHost = core.isEL2Enabled() && core.isHostRegime();
-    if (!isProfiling || core.isHalted || level == 3 || level > owner.level || (isOfHost && owner.level < 2) || currentWorld(core) != owner.world)
+    const bool isOfHypervisor = core.isEL2Enabled() && core.isTgeSet();
+    if (!isProfiling || core.isHalted || level == 3 || level > owner.level || (isOfHypervisor && owner.level < 2) || currentWorld(core) != owner.world)
         return false;
-    const bool byHypervisor = level == 2 || (level == 0 && isOfHost);
+    const bool byHypervisor = level == 2 || (level == 0 && isOfHypervisor);
     return hasBit(registers[byHypervisor ? PMSCR_EL2 : PMSCR_EL1], level == 0 ? profileEL0 : profileLevel);
 }
 
@@ -237,7 +237,7 @@ void StatisticalProfilerUnit::chooseContents()
         return hasEL2 ? hasBit(hypervisors, choice) && (owner.level == 2 || hasBit(guests, choice)) : hasBit(guests, choice);
     };
     ProfilingSampler::Contents &contents = sampler.contents;
-    contents.contextEL1 = hasBit(guests, withContext) && !(hasEL2 && (core.exceptionLevel == 2 || core.isHostRegime()));
+    contents.contextEL1 = hasBit(guests, withContext) && !(hasEL2 && (core.exceptionLevel == 2 || core.isTgeSet()));
     contents.contextEL2 = hasEL2 && hasBit(hypervisors, withContext);
     contents.registersInMemory = owner.level == 2 && hasBit(hypervisors, profileLevel);
     contents.timestamp = hasBit(owner.level == 2 ? hypervisors : guests, withTimestamp);
