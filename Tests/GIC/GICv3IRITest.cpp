@@ -478,7 +478,7 @@ TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
 {
     constexpr std::uint64_t modifiers = 0xD00, clearing = 0x280, permissions = 0xE00;
     constexpr std::uint32_t group0 = 1, secureGroup1 = 2, nonSecureGroup1 = 4, all = 7; // interrupts 0 to 2
-    constexpr std::uint32_t withoutStates = group0 | secureGroup1;                      // group 0 when there is only one security state
+    constexpr std::uint32_t withoutStates = group0 | secureGroup1; // group 0 when there is only one security state, though GICR_IGRPMODR0 was written before
     constexpr std::uint32_t closed = 0, forGroup0 = 0b010101, forBoth = 0b101010;
     write(secondCore + privateFrame + groups, nonSecureGroup1);
     write(secondCore + privateFrame + modifiers, secureGroup1);
@@ -496,10 +496,8 @@ TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
         {true, Command::SGI0R, closed, withoutStates, true}, {true, Command::SGI1R, closed, all, true}, {true, Command::ASGI1R, closed, withoutStates, true},
     };
     for (const auto &[isNonSecure, reg, permission, expected, hasOneState] : cases) {
-        if (hasOneState) {
-            write(secondCore + privateFrame + modifiers, 0);
+        if (hasOneState)
             write(distributor + control, 0x70);
-        }
         write(secondCore + privateFrame + permissions, permission);
         for (unsigned id = 0; id < 3; ++id) {
             Command send(Command::GenerateSGI);
