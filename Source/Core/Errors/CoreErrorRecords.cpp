@@ -117,13 +117,13 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
         const std::uint32_t node = number == 0 || this->settings.records[number].startsNode ? number : entries.back().node;
         entries.push_back({&this->settings.records[number], isShared ? &shared.records[number] : &own[number], node});
     }
-    for (std::uint32_t number = 0; number < std::size(tracedRegisters); ++number)
-        if (hasRegister(number))
-            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, tracedRegisters[number].name);
     if (settings.injectsFaults()) {
         countdown = std::make_unique<Countdown>(instanceName, context);
         countdown->counter.port.signalUpdate.addBehaviour<&CoreErrorRecords::onCountdown>(this);
     }
+    for (std::uint32_t number = 0; number < std::size(tracedRegisters); ++number)
+        if (hasRegister(number))
+            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, tracedRegisters[number].name);
 }
 
 void CoreErrorRecords::reset(bool powerOn)
@@ -175,7 +175,7 @@ bool CoreErrorRecords::hasRegister(std::uint32_t number) const
     case ERXMISC2:
     case ERXMISC3: return core.features.hasMoreErrorRegisters;
     case ERXPFGCDN:
-    case ERXPFGCTL: return settings.injectsFaults();
+    case ERXPFGCTL: return countdown != nullptr;
     default: return true;
     }
 }
