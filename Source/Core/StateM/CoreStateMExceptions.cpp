@@ -539,8 +539,8 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     memory->clearExclusive();
     if (!hasHandler)
         return enterLockup(lockupAddress(), EventTraceM::VectorRefused);
-    const bool staysSecure = returnCode & toSecure && target == Secure;
-    if (settings.unknownRegisters && !(staysSecure && settings.keepsUnknownRegistersOfSecure))
+    const bool areKept = returnCode & toSecure && settings.keepsUnknownRegistersOfSecure;
+    if (settings.unknownRegisters && target == Secure && !areKept) // Non-secure handlers find zeros
         for (const std::uint32_t number : {0, 1, 2, 3, 12})
             r[number] = *settings.unknownRegisters;
     setPC(handler);
