@@ -469,6 +469,39 @@ std::string resultOf(Trial &trial, const InstructionRow &row)
     return ends;
 }
 
+// --- Addresses of faults
+
+struct FaultAddressRow {
+    Model model;
+    const char *name;
+    Settings settings;
+    std::string expected;
+};
+
+// Where the address of a load is that fails: in MMFAR of the Secure state (M) or the Non-secure one (m), BFAR (B) or SFAR (F).
+std::string resultOf(Trial &trial, const FaultAddressRow &row)
+{
+    constexpr std::uint32_t program = 0x700, address = 0x60000000, MMFAR = 0xED34, BFAR = 0xED38, SFAR = 0xEDE8;
+    constexpr std::uint16_t load = 0x6825; // ldr r5, [r4]
+    constexpr std::pair<std::uint32_t, char> registers[] = {{MMFAR, 'M'}, {MMFAR + ofNonSecure, 'm'}, {BFAR, 'B'}, {SFAR, 'F'}};
+    std::string places;
+    for (const User &user : {users[0], users[2]}) {
+        const std::uint32_t own = user.state == NonSecure ? Trial::nonSecure : 0;
+        trial.begin(user);
+        trial.machine.write(program + own, &load, sizeof load);
+        for (const auto &[place, letter] : registers)
+            trial.write(place, 0);
+        trial.apply({{4, address}, {SAU_RNR, 2}, {SAU_RBAR, address}, {SAU_RLAR, address | 1}});
+        trial.apply(row.settings);
+        trial.core.setPC(program + own);
+        trial.machine.run(1);
+        places += (places.empty() ? "" : " ") + std::string{user.letter} + ':';
+        for (const auto &[place, letter] : registers)
+            places += trial.read(place) == address ? std::string{letter} : "";
+    }
+    return places;
+}
+
 // --- Counters
 
 struct CounterRow {
@@ -687,6 +720,19 @@ TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
         {Single8, "BX to a function's return code", {0x4720, 0xBF00}, {{4, 0xFEFFFFFF}}, "S- s-"},
         {Plovo, "UDIV by zero", {0xFBB4, 0xF5F6}, {{6, 0}, {each + CCR, 1 << 4}}, "S6:2000000 s6:2000000 N6:2000000 n6:2000000"},
         {Plovo, "LDRT of privileged memory", {0xF854, 0x5E00}, {{each + MPU_RBAR, 0x9000}, {each + MPU_RLAR, 0x1AFE1}, {each + MPU_CTRL, 5}}, "S4:82 s4:11 N4:82 n4:11"},
+    };
+    check(rows);
+}
+
+TEST(MProfilePermissions, AddressesOfFaultsAreForThoseWhoHandleThem)
+{
+    const FaultAddressRow rows[] = {
+        {Plovo, "nothing answers", {}, "S:MBF N:MBF"},
+        {Plovo, "nothing answers, and the Non-secure state handles that", {{AIRCR, 0x05FA2000}}, "S:mB N:mB"},
+        {Plovo, "protected memory", {{each + MPU_RBAR, 0}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 1}}, "S:MBF N:mB"},
+        {Plovo, "Secure memory", {{SAU_RLAR, 0}}, "S:MBF N:MBF"},
+        {Sarn, "nothing answers, and the registers are separate", {}, "S:B N:B"},
+        {Sarn, "Secure memory, and the registers are separate", {{SAU_RLAR, 0}}, "S:B N:F"},
     };
     check(rows);
 }

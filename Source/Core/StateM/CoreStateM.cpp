@@ -806,7 +806,7 @@ void CoreStateM::signalAsyncAbort()
 
 void CoreStateM::signalBusFault(std::uint32_t address)
 {
-    const bool isNoted = noteFaultAddress(registers.busFaultAddress, address);
+    const bool isNoted = noteFaultAddress(registers.busFaultAddress, address, exceptions.getTarget(mexception::BusFault));
     pendBusFault(PreciseBus | (isNoted ? +BusAddressValid : 0));
 }
 

@@ -375,7 +375,8 @@ private:
         std::uint32_t protection, bus;
     };
     std::uint32_t classifyFault(const FaultCauses &causes);
-    bool noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address); // false if an earlier address is kept
+    // The state is the one that handles the fault. False if an earlier address is kept.
+    bool noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address, msecurity::State state);
     void pendBusFault(std::uint32_t cause);
     bool mayEnterGateway(std::uint32_t address);
     // Returns a fault if a gateway may not let this thread into Secure code, because another thread has left that by an exception.

@@ -157,15 +157,15 @@ void CoreStateM::breakpointHook(std::uint32_t answer)
         branches->takeAnnounced();
 }
 
-bool CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address)
+bool CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address, msecurity::State state)
 {
     if (settings.keepsFaultAddress && current().faultStatus & (MemManageAddressValid | BusAddressValid))
         return false;
     addressRegister = address;
     if (!settings.sharesFaultAddress)
         return true;
-    registers.busFaultAddress = current().memManageAddress = address;
-    if (isSecure())
+    registers.busFaultAddress = banked[state].memManageAddress = address;
+    if (state == Secure)
         registers.secureFaultAddress = address;
     return true;
 }
@@ -180,17 +180,17 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
     case ABT_PRIVATE_FAULT:
         if (!fault.isData)
             return noteSecureFault(securityState == NonSecure ? InvalidEntry : InvalidTransition);
-        noteFaultAddress(registers.secureFaultAddress, address);
+        noteFaultAddress(registers.secureFaultAddress, address, Secure);
         return noteSecureFault((causes.bus == BusPreserving ? LazyPreservation : AttributionViolation) | SecureAddressValid);
     case ABT_PERM:
     case ABT_BACKGROUND:
         current().faultStatus |= causes.protection;
-        if (causes.protection & DataAccess && noteFaultAddress(current().memManageAddress, address))
+        if (causes.protection & DataAccess && noteFaultAddress(current().memManageAddress, address, securityState))
             current().faultStatus |= MemManageAddressValid;
         eventTrace.exceptionChanged(EventTraceM::Raised, exceptions.identify(MemManage, securityState), EventTraceM::Unspecified, bitOf(causes.protection));
         return exceptions.identify(MemManage, securityState);
     default:
-        if (causes.bus & PreciseBus && noteFaultAddress(registers.busFaultAddress, address))
+        if (causes.bus & PreciseBus && noteFaultAddress(registers.busFaultAddress, address, exceptions.getTarget(BusFault)))
             banked[Secure].faultStatus |= BusAddressValid;
         return noteBusFault(causes.bus);
     }
@@ -488,7 +488,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
     traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, result == VectorRead::Done);
     if (result == VectorRead::Refused) {
         registers.hardFaultStatus |= settings.forcesVectorFaults ? +Forced : 0;
-        banked[Secure].faultStatus |= InstructionBus | (noteFaultAddress(registers.busFaultAddress, address) ? +BusAddressValid : 0);
+        banked[Secure].faultStatus |= InstructionBus | (noteFaultAddress(registers.busFaultAddress, address, exceptions.getTarget(BusFault)) ? +BusAddressValid : 0);
     }
     if (result != VectorRead::Done)
         eventTrace.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(VectorTable));
