@@ -238,9 +238,9 @@ std::optional<DebugUnitM::OutsideAccess> DebugUnitM::admit(std::uint32_t address
         {0xE0040000, 0xE0041FAF, true, true},  {0xE0042000, 0xE00FFFFF, true, true},  {0xE0100000, 0xFFFFFFFF, false, true},
     };
     const std::uint32_t place = address & 0xFF8;
-    const bool canLook = enabled || nonInvasiveEnabled, isLock = isPrivate && place == 0xFB0, isIdentification = isPrivate && place >= 0xFD0;
+    const bool isLock = isPrivate && place == 0xFB0, isIdentification = isPrivate && place >= 0xFD0;
     const auto area = std::ranges::find_if(areas, [address](const auto &row) { return address >= row.first && address <= row.last; });
-    const bool isOpen = isIdentification || (isLock ? canLook : area != std::end(areas) && (canLook ? area->isOpenToLook : area->isOpen));
+    const bool isOpen = isIdentification || (isLock ? nonInvasiveEnabled : area != std::end(areas) && (nonInvasiveEnabled ? area->isOpenToLook : area->isOpen));
     return isOpen ? std::optional(wanted) : std::nullopt;
 }
 

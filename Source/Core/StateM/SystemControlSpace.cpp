@@ -65,10 +65,9 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, PMSA &protection, SysTi
         nonSecureTimer->other = timer;
     }
     core.exceptions.onCleared = [this](std::uint32_t exception) {
-        if (exception == SysTick && timers[Secure])
-            timers[Secure]->exceptionCleared();
-        else if (exception == (SysTick | ofNonSecure) && timers[NonSecure])
-            timers[NonSecure]->exceptionCleared();
+        SysTickTimer *const own = timers[exception & ofNonSecure ? NonSecure : Secure];
+        if (numberOf(exception) == SysTick && own)
+            own->exceptionCleared();
     };
 }
 
@@ -286,7 +285,7 @@ bool SystemControlSpace::hasMovableTick() const
 
 SysTickTimer *SystemControlSpace::timerOf(const Access &access) const
 {
-    const bool isLent = hasMovableTick() && access.security == NonSecure && core.exceptions.getTarget(SysTick) == NonSecure;
+    const bool isLent = hasMovableTick() && core.exceptions.getTarget(SysTick) == NonSecure;
     return timers[isLent ? Secure : stateOf(access)];
 }
 
@@ -482,8 +481,7 @@ void SystemControlSpace::writeInterruptControl(std::uint64_t value, const Access
     else if (value >> 31)
         core.exceptions.setPending(Nmi, true);
     change(PendSv, 28, 27);
-    if (timers[Secure])
-        change(SysTick, 26, 25);
+    change(SysTick, 26, 25);
 }
 
 std::uint64_t SystemControlSpace::readResetControl(const Access &access) const

@@ -63,7 +63,7 @@ private:
         bool isEmpty() const { return first() > last(); }
         std::uint64_t first() const { return base & ~std::uint64_t{63}; }
         std::uint64_t last() const { return limit | 63; }
-        bool contains(std::uint64_t address) const { return isEnabled() && address >= first() && address <= last(); }
+        bool contains(std::uint64_t address) const { return address >= first() && address <= last(); }
     };
     void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
     std::uint64_t getControl() const; // the bits of SCTLR_ELx that matter here
