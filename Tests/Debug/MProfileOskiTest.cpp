@@ -201,9 +201,14 @@ TEST(MProfileOski, GivesDebuggersOfUnprivilegedCodeOnlyWhatIsTheirs)
     EXPECT_EQ(outside.read32(vectors), 0u);
     outside.write32(vectors, 0x2000);
     EXPECT_EQ(debugger.read("VTOR_S"), 0x1000u);
+    EXPECT_EQ(debugger.read("VTOR_NS"), 0u);
     EXPECT_EQ(access.operator()<qx::AccessRead>(configuration), qx::Tx_Result::Ok);
     EXPECT_EQ(access.operator()<qx::AccessWrite>(configuration), qx::Tx_Result::SlaveError);
     EXPECT_EQ(access.operator()<qx::AccessRead>(errors), qx::Tx_Result::SlaveError);
+    constexpr std::uint32_t toOtherState = 0x20000, tracePrivileges = 0xE0000E40;
+    EXPECT_EQ(access.operator()<qx::AccessRead>(configuration + toOtherState), qx::Tx_Result::Ok);
+    outside.write32(tracePrivileges, 15);
+    EXPECT_EQ(debugger.read("ITM_TPR"), 0u);
     constexpr std::uint32_t trigger = 0xE000EF00;
     outside.write32(trigger, 3);
     EXPECT_EQ(debugger.read("NVIC_ISPR0"), 0u);
@@ -265,6 +270,31 @@ TEST(MProfileOski, ATestBenchChoosesWhenAnExceptionComes)
     EXPECT_EQ(countTaken(), 1u);
     debugger.write("UNSUPPRESS_EXCEPTION_PEND", pendSv);
     EXPECT_GT(countTaken(), 10u);
+}
+
+// Also of a timer that the core lacks
+TEST(MProfileOski, ATestBenchNamesTheStateWhoseExceptionComes)
+{
+    constexpr unsigned pendSv = 14, sysTick = 15, ofNonSecure = 0x200;
+    constexpr std::uint32_t isPending = 1 << 28, clear = 1 << 27;
+    MProfileProgram program;
+    program.handler(sysTick, 0x600, [&] {
+        program.mov(0, 5);
+        program.exit(0);
+    });
+    program.code({0xE7FE}); // b to itself
+    host::Machine machine("QOR_Pravo-Padwin", {{"scheduler_mode", "3"}, {"SYST", "0"}});
+    program.loadInto(machine);
+    machine.run(10);
+    AttachedDebugger debugger(machine);
+    for (const auto &[state, name, other] : {std::tuple(0u, "ICSR_S", "ICSR_NS"), {ofNonSecure, "ICSR_NS", "ICSR_S"}}) {
+        debugger.write("INJECT_EXCEPTION", pendSv | state);
+        EXPECT_EQ(debugger.read(name) & isPending, isPending) << name;
+        EXPECT_EQ(debugger.read(other) & isPending, 0u) << name;
+        debugger.write(name, clear);
+    }
+    debugger.write("INJECT_EXCEPTION", sysTick);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "5");
 }
 
 // What a debugger writes can go to a coupled memory, whether it is on or off, and to the memory behind it.

@@ -191,14 +191,17 @@ TEST(MProfileMonitors, CountFromTheirStartAcrossACheckpoint)
         program.mov(3, repetitions);
         program.code({0x3B01, 0xD1FD}); // subs r3, #1; bne
     };
-    CountingProgram program({}, 0);
-    wait(program, 20000);
-    program.write(monitors + 0xE04, 1);
-    wait(program, 4000);
-    program.read(0, monitors + 0x7C); // PMU_CCNTR
-    program.code({0x0A00});           // lsrs r0, #8
-    program.exit(0);
-    EXPECT_EQ(program.runAcrossCheckpoint("QOR_Lobrin", 41'000), "31");
+    constexpr std::uint32_t enable = 1, exceptInSecureCode = 1 << 5;
+    for (const auto &[control, counted] : {std::pair(enable, "31"), {enable | exceptInSecureCode, "0"}}) {
+        CountingProgram program({}, 0);
+        wait(program, 20000);
+        program.write(monitors + 0xE04, control);
+        wait(program, 4000);
+        program.read(0, monitors + 0x7C); // PMU_CCNTR
+        program.code({0x0A00});           // lsrs r0, #8
+        program.exit(0);
+        EXPECT_EQ(program.runAcrossCheckpoint("QOR_Lobrin", 41'000), counted) << control;
+    }
 }
 
 TEST(MProfileMonitors, KeepSeventeenBitsOfAnEvent)

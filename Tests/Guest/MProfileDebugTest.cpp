@@ -194,23 +194,25 @@ TEST(MProfileDebug, WatchesWhereRegistersAreSavedLater)
 TEST(MProfileDebug, StopsAtCodeThatSoftwareChose)
 {
     for (const auto &[model, settings, isVersion8] : models) {
-        MProfileProgram program;
-        program.handler(debugMonitor, handlerCode, [&] {
-            program.count(variable);
-            returnBehind(program);
-        });
-        program.write(monitorControl, monitorEnable);
-        const std::uint32_t place = 0x500;
-        program.write(breakpoints + 8, place | (isVersion8 ? 1 : 0x40000001));
-        program.write(breakpoints, 3);
-        program.mov(5, 3);
-        program.branchTo(place | 1);
-        program.at(place);
-        program.code({0x2500, 0x3501}); // movs r5, #0, which doesn't happen; adds r5, #1
-        program.read(0, variable);
-        program.code({0x0100, 0x1940}); // lsls r0, #4; adds r0, r0, r5
-        program.exit(0);
-        EXPECT_EQ(program.run(model, settings), "20") << model;
+        for (const auto &[control, result] : {std::pair(3u, "20"), {2u, "1"}}) { // the unit is enabled, or isn't
+            MProfileProgram program;
+            program.handler(debugMonitor, handlerCode, [&] {
+                program.count(variable);
+                returnBehind(program);
+            });
+            program.write(monitorControl, monitorEnable);
+            const std::uint32_t place = 0x500;
+            program.write(breakpoints + 8, place | (isVersion8 ? 1 : 0x40000001));
+            program.write(breakpoints, control);
+            program.mov(5, 3);
+            program.branchTo(place | 1);
+            program.at(place);
+            program.code({0x2500, 0x3501}); // movs r5, #0, which doesn't happen if the core stops there; adds r5, #1
+            program.read(0, variable);
+            program.code({0x0100, 0x1940}); // lsls r0, #4; adds r0, r0, r5
+            program.exit(0);
+            EXPECT_EQ(program.run(model, settings), result) << model;
+        }
     }
 }
 

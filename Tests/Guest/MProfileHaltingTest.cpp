@@ -150,11 +150,17 @@ TEST(MProfileHalting, LeadsACoreOutOfLockup)
         program.wfi();
         DebuggedMachine debugged(program, model);
         EXPECT_TRUE(debugged.read(haltingControl) & isLockedUp) << model;
+        unsigned exits = 0;
+        const host::TraceListener listener(*debugged.machine.getCore().getTraceRegistry().FindTraceSource("LOCKUP_EXIT"), [&](const host::TraceEvent &) { ++exits; });
         debugged.control(halt);
         EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isHalted) << model;
         debugged.writeRegister(15, 0x700);
         debugged.control(0);
         EXPECT_EQ(debugged.counted(), 1u) << model;
+        debugged.control(halt);
+        debugged.machine.reset();
+        debugged.machine.run(1);
+        EXPECT_EQ(exits, 1u) << model;
     }
 }
 
@@ -225,6 +231,7 @@ TEST(MProfileHalting, HidesSecureRegisters)
         EXPECT_EQ(debugged.readRegister(masksAndControl), usesFloatingPoint) << "software can't change that here";
         debugged.writeRegister(mspOfSecure, 0x100);
         const msecurity::State expected = isOpen ? msecurity::Secure : msecurity::NonSecure;
+        EXPECT_FALSE(debugged.read(securityControl) & entersSecureState);
         debugged.write(securityControl, choosesSecureBank);
         EXPECT_EQ(debugged.core().debug->admit(space, {msecurity::Secure, true})->state, expected);
         debugged.registers().write(securityControl, 4, entersSecureState, SystemControlSpace::Source::OutsideDebugger, msecurity::Secure);
@@ -565,6 +572,35 @@ TEST(MProfileHalting, KeepsTheDebuggersRegisters)
     }
 }
 
+TEST(MProfileHalting, HaltsAtAWatchedStoreIfTheDebuggerHasEnabledThat)
+{
+    constexpr std::uint32_t comparator = 0x1020, function = 0x1028, traceEnable = 1 << 24, haltsAtStoreOfWord = 2 << 10 | 1 << 4 | 5;
+    for (const std::uint32_t control : {0u, +enable}) {
+        MProfileProgram program;
+        const std::uint32_t start = program.here();
+        program.write(variable, 5);
+        program.branchTo(start | 1);
+        DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
+        debugged.write(haltingControl, key | control);
+        debugged.write(monitorControl, traceEnable);
+        debugged.write(comparator, variable);
+        debugged.write(function, haltsAtStoreOfWord);
+        debugged.machine.run(1000);
+        EXPECT_EQ((debugged.read(haltingControl) & isHalted) != 0, control != 0);
+    }
+}
+
+TEST(MProfileHalting, EndsWhenTheDebuggerGivesUpTheCore)
+{
+    MProfileProgram program;
+    program.code({0xE7FE}); // b to itself
+    DebuggedMachine debugged(program, models[0]);
+    debugged.control(halt);
+    EXPECT_TRUE(debugged.read(haltingControl) & isHalted);
+    debugged.write(haltingControl, key | halt);
+    EXPECT_FALSE(debugged.read(haltingControl) & isHalted);
+}
+
 // A debugger that may not halt it goes away.
 TEST(MProfileHalting, EndsWithALockedUpCore)
 {
@@ -603,15 +639,16 @@ TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
     EXPECT_EQ(debugged.core().getCurrentPC(), other);
 }
 
-// From version 8.1 on, the core still halts when the debugger is admitted only after the reset.
+// From version 8.1 on, the core still halts when the debugger is admitted only after the reset, if it had enabled halting before.
 TEST(MProfileHalting, RemembersThatAResetWasToBeCaught)
 {
-    for (const auto &[model, isRemembered] : {std::pair("QOR_Lobrin", true), {"QOR_Pravo-Pelko", false}}) {
+    constexpr std::uint32_t faultStatus = 0xED30, vectorCatch = 8;
+    for (const auto &[model, control, isRemembered] : {std::tuple("QOR_Lobrin", +enable, true), {"QOR_Lobrin", 0u, false}, {"QOR_Pravo-Pelko", +enable, false}}) {
         MProfileProgram program;
         program.code({0xE7FE}); // b to itself
         DebuggedMachine debugged(program, model);
         kq::Signal admission, reset;
-        debugged.write(haltingControl, key | enable);
+        debugged.write(haltingControl, key | control);
         debugged.write(monitorControl, 1);
         debugged.connect(admission, "dbgen").drive(false);
         debugged.connect(reset, "sysreset").drive(true);
@@ -621,6 +658,7 @@ TEST(MProfileHalting, RemembersThatAResetWasToBeCaught)
         admission.drive(true);
         debugged.machine.run(100);
         EXPECT_EQ((debugged.read(haltingControl) & isHalted) != 0, isRemembered) << model;
+        EXPECT_EQ((debugged.read(faultStatus) & vectorCatch) != 0, isRemembered) << model;
     }
 }
 

@@ -52,13 +52,14 @@ constexpr struct User {
     {'D', Source::OutsideDebugger, Secure}, {'d', Source::OutsideDebugger, NonSecure},
 };
 
-// Different kinds of cores: with all that version 8.1 has, with signed return addresses, the baseline of version 8, one for smart cards, one
-// whose platform decides more than software, and two with a single security state, of versions 8 and 7
-enum Model { Plovo, Lobrin, Padwin, Pindro, Sarn, Single8, Single7 };
+// Different kinds of cores: with all that version 8.1 has, with signed return addresses, the baseline of version 8 with a timer and without,
+// one for smart cards, one whose platform decides more than software, and two with a single security state, of versions 8 and 7
+enum Model { Plovo, Lobrin, Padwin, Timerless, Pindro, Sarn, Single8, Single7 };
 const std::pair<const char *, host::Settings> models[] = {
     {"QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}, {"CFGPAHBSZ", "1"}}},
     {"QOR_Lobrin", {{"ID_ISAR5.PACBTI", "1"}}},
     {"QOR_Pravo-Padwin", {{"SYST", "1"}}},
+    {"QOR_Pravo-Padwin", {{"SYST", "0"}}},
     {"QOR_Pravo-Pindro", {}},
     {"QOR_Sarnv8M", {{"baseline", "0"}, {"AIRCR.PRIS_writable", "0"}, {"AIRCR.BFHFNMINS_writable", "0"}}},
     {"QOR_Pravo-Plovo", {{"SECEXT", "0"}}},
@@ -469,6 +470,29 @@ std::string resultOf(Trial &trial, const InstructionRow &row)
     return ends;
 }
 
+// --- Contexts of the floating-point unit
+
+struct ContextRow : InstructionRow {};
+
+// What an instruction of Secure code leaves in R5, FPSCR, S0, and FPCA and SFPA of CONTROL
+std::string resultOf(Trial &trial, const ContextRow &row)
+{
+    constexpr std::uint32_t program = 0x700, end = program + 4, defaultStatus = 0xEF3C + ofNonSecure, frameOfCall[] = {end | 1, 0};
+    constexpr std::uint16_t loop = 0xE7FE; // b to itself
+    trial.begin(users[0]);
+    trial.machine.write(program, row.code.data(), sizeof row.code);
+    trial.machine.write(end, &loop, sizeof loop);
+    trial.machine.write(MProfileProgram::stackTop, frameOfCall, sizeof frameOfCall);
+    trial.apply({{NSACR, 0xC00}, {each + CPACR, 0xF << 20}, {State::IndexFpscr, 0xC00000}, {defaultStatus, 0x1000000}, {State::IndexS0, 7}, {5, 0x80400000}});
+    trial.apply(row.settings);
+    trial.core.setPC(program);
+    trial.machine.run(3);
+    std::string result;
+    for (const std::uint32_t index : {5u, +State::IndexFpscr, +State::IndexS0})
+        result += hex(static_cast<std::uint32_t>(trial.core.readRegisterByIndex(index))) + ' ';
+    return result + hex(trial.core.readRegisterByIndex(State::IndexControl) >> 2 & 3);
+}
+
 // --- Addresses of faults
 
 struct FaultAddressRow {
@@ -608,10 +632,15 @@ TEST(MProfilePermissions, FloatingPointRegistersAreSavedForTheirOwner)
         {Plovo, "stack limit, at once", {{each + State::IndexMspLimit, MProfileProgram::stackTop - 0x40}, {FPCCR, atOnce}}, "S>6S:C100000>11S s>6S:C100000>11S N>6N:c100000>11N n>6N:c100000>11N"},
         {Plovo, "protected stack, denied", {{each + MPU_RBAR, 0x1F000 | readOnly}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 5}, {FPCCR, atOnce}, {each + CPACR, 0}}, "S>4S:C10>3S:C80010:H! s>4S:C10>3S:C80010:H! N>4N:c10>3S:c80010:H:C80000! n>4N:c10>3S:c80010:H:C80000!"},
         {Plovo, "protected stack", {{each + MPU_RBAR, 0x1F000 | readOnly}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 5}}, "S>4S:4FD:C10:C30 s>4S:4FF:C10:C30 N>4N:429:c10:c30 n>4N:42B:c10:c30"},
+        {Plovo, "protected stack, left by Secure code", {{each + MPU_RBAR, 0x1F000 | readOnly}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 5}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S>4S:5:C10:F80>7S s>4S:5:C10:F80>7S N>4N:c10:F80>7S n>4N:c10:F80>7S"},
         {Plovo, "debuggers catch no access to the unit", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 5}, {each + CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000 halts s>6S:C80000 halts N>6N:c80000 halts n>6N:c80000 halts"},
         {Plovo, "debuggers catch other faults", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 4}, {each + CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H! N>6N:c80000>3S:H:C80000! n>6N:c80000>3S:H:C80000!"},
         {Plovo, "debuggers catch no access to the unit, but in Secure code", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 5}, {DAUTHCTRL, 1}, {each + CPACR, 0}, {FPCCR, atOnce}}, "S>6S:C80000>3S:H! s>6S:C80000>3S:H! N>6N:c80000 halts n>6N:c80000 halts"},
         {Plovo, "left by Secure code", {{FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S>7S:5:F80>11S s>7S:5:F80>11S N>7S:F80>11N n>7S:F80>11N"},
+        {Plovo, "Secure code has changed the other state's CONTROL", {{State::IndexControl + State::IndexOfNonSecure, 4}}, "S>11S:4FD>0S:3 s>11S:4FF>0S:3 N>11N:429>0N:1 n>11N:429>0N:1"},
+        {Plovo, "by the handler alone", {{State::IndexControl, 0}}, "S>11S>0S:0 s>11S>0S:0 N>11N>0N:0 n>11N>0N:0"},
+        {Plovo, "cleared by the return", {{FPCCR, 0xD0000000}}, "S>11S:4FD>0S:3 s>11S:4FF>0S:3 N>11N:429>0N:1 n>11N:42B>0N:1"},
+        {Plovo, "debuggers catch SecureFaults", {{DHCSR, 0xA05F0001}, {DEMCR, 1 << 11}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S>7S:5:F80 halts s>7S:5:F80 halts N>7S:F80 halts n>7S:F80 halts"},
         {Plovo, "lazily, which Secure code alone can change", {{FPCCR, 0xE0000000}, {FPCCR + ofNonSecure, atOnce}}, "S>11S:4FD>0S:3 s>11S:4FF>0S:3 N>11N:429>0N:1 n>11N:42B>0N:1"},
         {Single8, "lazily", {}, "S>11S:479>0S:1 s>11S:47B>0S:1"},
         {Single8, "at once", {{FPCCR, atOnce}}, "S>11S>0S:1 s>11S>0S:1"},
@@ -702,6 +731,10 @@ TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
         {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{State::IndexControl, 12}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S7:80 s7:80 N6:10000 n6:10000"},
         {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}, {4, 0x9004}}, "S6:1000000 s6:1000000 N6:10000 n6:10000"},
         {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}, {FPCCR, 0xC0000005}, {FPCCR + 4, 0x9000}, {4, 0x9004}}, "S- s- N6:10000 n6:10000"},
+        {Plovo, "VMOV, another state's registers wait for Secure memory", {0xEE00, 0x0A10}, {{FPCCR, 0xC0000080}, {FPCCR + ofNonSecure, 0xC0000001}, {FPCCR + ofNonSecure + 4, 0x9000}}, "S7:60 s7:60 N7:60 n7:60"},
+        {Plovo, "... when SecureFaults couldn't be taken", {0xEE00, 0x0A10}, {{FPCCR, 0xC0000040}, {FPCCR + ofNonSecure, 0xC0000041}, {FPCCR + ofNonSecure + 4, 0x9000}}, "S3 s3 N3 n3"},
+        {Plovo, "VMOV, an application's registers wait for a closed place, when BusFaults couldn't be taken", {0xEE00, 0x0A10}, {{FPCCR, 0xC0000087}, {FPCCR + 4, 0xE000E100}}, "S3:2000 s3:2000 N3:2000 n3:2000"},
         {Single8, "VSTR FPCXTNS", {0xEDC4, 0xCF80}, {}, "S6:10000 s6:10000"},
         {Single8, "VSTR FPCXTS", {0xEDC4, 0xEF80}, {}, "S6:10000 s6:10000"},
         {Single8, "VLSTM", {0xEC24, 0x0A00}, {}, "S6:10000 s6:10000"},
@@ -715,6 +748,13 @@ TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
         {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}}, "S5:8200 s5:8200 N7:48 n7:48"},
         {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}, {CCR, 1 << 8}}, "S5:8200 s5:8200 N7:48 n7:48"},
         {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}, {CCR, 1 << 8}, {State::IndexFaultmask, 1}}, "S-:8200 s-:8200 N! n!"},
+        {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}, {CCR, 1 << 8}, {SHCSR, 4}}, "S-:8200 s-:8200 N! n!"},
+        {Plovo, "NOP while an NMI is pending", {0xBF00, 0xBF00}, {{AIRCR, 0x05FA2000}, {State::IndexFaultmask, 1}, {ICSR, 1u << 31}}, "S- s- N- n-"},
+        {Plovo, "NOP while an NMI is pending", {0xBF00, 0xBF00}, {{AIRCR, 0x05FA2000}, {State::IndexFaultmask + State::IndexOfNonSecure, 1}, {ICSR, 1u << 31}}, "S2 s2 N2 n2"},
+        {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}, {SAU_RNR, 2}, {SAU_RBAR, 0x60000000}, {SAU_RLAR, 0x60000001}, {AIRCR, 0x05FA2000}, {each + CCR, 1 << 8}, {SHCSR + ofNonSecure, 4}}, "S!:8200 s!:8200 N-:8200 n-:8200"},
+        {Plovo, "NOP while a HardFault of the Non-secure state is pending", {0xBF00, 0xBF00}, {{AIRCR, 0x05FA2000}, {SHCSR + ofNonSecure, 1 << 21}}, "S3 s3 N3 n3"},
+        {Plovo, "BKPT", {0xBE00, 0xBF00}, {{State::IndexFaultmask + State::IndexOfNonSecure, 1}}, "S3 s3 N3 n3"},
+        {Plovo, "VMRS of a register that isn't there", {0xEEF3, 0x0A10}, {{each + CPACR, 0}}, "S6:80000 s6:80000 N6:80000 n6:80000"},
         {Plovo, "LDR unaligned", {0x6825, 0xBF00}, {{4, 0x19001}, {each + CCR, 1 << 3}}, "S6:1000000 s6:1000000 N6:1000000 n6:1000000"},
         {Plovo, "BX to a function's return code", {0x4720, 0xBF00}, {{4, 0xFEFFFFFF}}, "S6:40000 s6:40000 N6:40000 n6:40000"},
         {Single8, "BX to a function's return code", {0x4720, 0xBF00}, {{4, 0xFEFFFFFF}}, "S- s-"},
@@ -722,6 +762,55 @@ TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
         {Plovo, "LDRT of privileged memory", {0xF854, 0x5E00}, {{each + MPU_RBAR, 0x9000}, {each + MPU_RLAR, 0x1AFE1}, {each + MPU_CTRL, 5}}, "S4:82 s4:11 N4:82 n4:11"},
     };
     check(rows);
+}
+
+TEST(MProfilePermissions, SecureCodeKeepsFloatingPointOfItsCallerApart)
+{
+    constexpr std::uint32_t control = State::IndexControl, used = 4, bySecure = 8;
+    constexpr std::array<std::uint16_t, 2> readCallers{0xEEFE, 0x5A10}, writeCallers{0xEEEE, 0x5A10}, clear{0xEC9F, 0x0A01}; // vmrs r5, fpcxtns; vmsr fpcxtns, r5; vscclrm {s0, vpr}
+    const ContextRow rows[] = {
+        {Plovo, "VMRS FPCXTNS, the caller hasn't used the unit", readCallers, {}, "1040000 C00000 7 0"},
+        {Plovo, "VMRS FPCXTNS, the caller has", readCallers, {{control, used}}, "C00000 1040000 7 1"},
+        {Plovo, "VMRS FPCXTNS, so has Secure code", readCallers, {{control, used | bySecure}}, "80C00000 C00000 7 3"},
+        {Plovo, "VMRS FPCXTNS, nobody notes who has", readCallers, {{FPCCR + ofNonSecure, 0}}, "C00000 1040000 7 0"},
+        {Plovo, "VMSR FPCXTNS, the caller hasn't used the unit", writeCallers, {}, "80400000 C00000 7 0"},
+        {Plovo, "VMSR FPCXTNS, the caller has", writeCallers, {{control, used}}, "80400000 400000 7 3"},
+        {Plovo, "VSCCLRM, Secure code hasn't used the unit", clear, {}, "80400000 C00000 7 0"},
+        {Plovo, "VSCCLRM, Secure code has", clear, {{control, used | bySecure}}, "80400000 C00000 0 3"},
+        {Plovo, "VSCCLRM, nobody notes who has", clear, {{FPCCR, 0}}, "80400000 C00000 0 0"},
+        {Plovo, "VMOV, the caller has used the unit", {0xEE00, 0x5A10}, {{control, used}}, "80400000 40000 80400000 3"},
+        {Plovo, "VLDR FPSCR, nobody notes who has", {0xED94, 0x2F80}, {{FPCCR, 0}, {4, 0x700}}, "80400000 2F800094 7 0"},
+        {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{control, used | bySecure}, {4, 0x9000}}, "80400000 C00000 7 2"},
+        {Plovo, "VLSTM, at once", {0xEC24, 0x0A00}, {{control, used | bySecure}, {4, 0x9000}, {FPCCR, 1u << 31}}, "80400000 40000 0 2"},
+        {Plovo, "SVC, the handler has used the unit", {0xDF00, 0xE7FE}, {{0, 9}}, "80400000 40000 9 0"},
+        {Plovo, "SVC, the return clears the unit", {0xDF00, 0xE7FE}, {{0, 9}, {FPCCR, 0xD0000000}}, "80400000 40000 0 0"},
+        {Plovo, "return from a function", {0x4720, 0xE7FE}, {{4, 0xFEFFFFFF}, {control, used | bySecure}}, "80400000 C00000 7 1"},
+        {Plovo, "call of a function", {0x47A4, 0xE7FE}, {{4, Trial::nonSecure + Trial::handler + 4}, {control, used}}, "80400000 C00000 7 1"},
+        {Plovo, "call of a function, Secure code has used the unit", {0x47A4, 0xE7FE}, {{4, Trial::nonSecure + Trial::handler + 4}, {control, used | bySecure}}, "80400000 C00000 7 3"},
+    };
+    check(rows);
+}
+
+// A handler finds the state's own status on the stack, and can't have the return change more than that.
+TEST(MProfilePermissions, NonSecureCodeHasNoSecureFloatingPoint)
+{
+    constexpr std::uint32_t status = 28, bySecure = 8, inStatus = 1 << 20;
+    Trial trial(Plovo);
+    trial.begin(users[2]);
+    trial.apply({{State::IndexControl, bySecure}, {FPCCR + ofNonSecure, 0}}); // by a debugger
+    trial.core.setPC(trial.core.getCurrentPC() + 6);
+    trial.machine.run(1);
+    ASSERT_EQ(trial.core.getExceptionNumber(), 11u);
+    const std::uint64_t place = trial.core.readRegisterByIndex(13) + status;
+    std::uint32_t word = 0;
+    trial.machine.read(place, &word, sizeof word);
+    EXPECT_EQ(word & inStatus, 0u);
+    word |= inStatus;
+    trial.machine.write(place, &word, sizeof word);
+    trial.core.setPC(Trial::nonSecure + Trial::handler + 4); // bx lr
+    trial.machine.run(1);
+    EXPECT_EQ(trial.core.getExceptionNumber(), 0u);
+    EXPECT_EQ(trial.core.readRegisterByIndex(State::IndexControl) & bySecure, 0u);
 }
 
 TEST(MProfilePermissions, AddressesOfFaultsAreForThoseWhoHandleThem)
@@ -748,6 +837,8 @@ TEST(MProfilePermissions, CountersHideWhatIsClosed)
         {Plovo, "cycles of Non-secure code", PMU_CCNTR, {{PMU_CTRL, 1 | 1 << 5}}, "Nn"},
         {Plovo, "cycles, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1}}, "SsNn"},
         {Plovo, "cycles without trace, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1}, {DEMCR, 0}}, ""},
+        {Plovo, "cycles of exceptions, by DWT", 0x100C, {{DWT_CTRL, 1 << 18}, {ICSR, 1 << 28}}, "SsNn"},
+        {Plovo, "cycles of exceptions, by DWT, Secure code is closed", 0x100C, {{DWT_CTRL, 1 << 18}, {ICSR, 1 << 28}, {DAUTHCTRL, 5}}, ""},
         {Plovo, "cycles of Non-secure code, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1 | 1 << 23}}, "Nn"},
     };
     check(rows);

@@ -6,7 +6,10 @@
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/CacheSwitch.h"
 #include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/ErrorRecordsM.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/TestBenchPortsM.h"
 #include "Framework/Component.h"
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
@@ -35,10 +38,12 @@ struct Observer {
     }
 };
 
-// Leads all accesses to the first page.
+// Leads all accesses to the first page, and notes for which state the last one is.
 struct FirstPage {
+    bool isForNonSecure = false;
     std::uint32_t route(qx::RemapRequest &request)
     {
+        isForNonSecure = (request.attributes.attributes & qx::MemoryAttributes::NonSecure) != 0;
         request.targetPage = 0;
         return 0;
     }
@@ -100,18 +105,23 @@ TEST(MProfilePlatform, HasAPortForPeripherals)
 {
     qx::CommonRAM device{"device", nullptr, 0x1000};
     qx::TestMaster(device.findPort("qxbus_s")).write32(0x10, 0x66);
-    for (const char *isEnabled : {"0", "1"}) {
+    constexpr std::uint32_t control = space + 0xF98; // AHBPCR
+    for (const auto &[isEnabled, isClosed, result] : {std::tuple("0", false, "99"), {"1", false, "102"}, {"1", true, "99"}}) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {
             program.mov(0, 99);
             program.exit(0);
         });
         program.read(5, 0x40000010);
+        if (isClosed) {
+            program.write(control, 0);
+            program.read(5, 0x40000010);
+        }
         program.exit(5);
         host::Machine machine("QOR_Pravo-Ovrat", {{"CFGAHBPSZ", "1"}, {"INITAHBPEN", isEnabled}});
         kq::connectPorts(machine.getModel().findPort("ahbp_m"), device.findPort("qxbus_s"));
         program.loadInto(machine);
-        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), *isEnabled == '1' ? std::to_string(0x66) : "99");
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), result) << isEnabled << isClosed;
     }
     EXPECT_TRUE(host::Machine("QOR_Pravo-Ovrat", {}).getModel().findPortIfExists("ahbp_m")) << "platforms connect it anyway";
 }
@@ -150,6 +160,37 @@ TEST(MProfilePlatform, HasOthersWatchForEachInterruptUnlessThePlatformSaysOtherw
         enable.drive(true);
         machine.run(1000);
         EXPECT_EQ(line.isSet, !isLimited);
+    }
+}
+
+// The lines are for interrupts in general, debug events, and the interrupt of the program.
+TEST(MProfilePlatform, HasOthersWatchForDebugEventsThatSoftwareHandles)
+{
+    constexpr std::uint32_t haltingControl = 0xEDF0, monitorControl = 0xEDFC, enablesHalting = 0xA05F0001, enablesMonitor = 1 << 16;
+    const struct {
+        const char *rule;
+        bool isAsked;
+        std::uint32_t halting, monitor;
+        std::array<bool, 3> lines;
+    } cases[] = {
+        {"nobody handles debug events", true, 0, 0, {true, false, true}},
+        {"software does", true, 0, enablesMonitor, {true, true, true}},
+        {"a debugger does", true, enablesHalting, enablesMonitor, {true, false, true}},
+        {"nobody is to watch", false, 0, enablesMonitor, {false, false, false}},
+    };
+    for (const auto &[rule, isAsked, halting, monitor, lines] : cases) {
+        host::Machine machine("QOR_Pravo-Plovo", {{"WICLINES", "16"}});
+        SleepingProgram().loadInto(machine);
+        Observer forInterrupt(machine, "wicsense[0]"), debugEvent(machine, "wicsense[2]"), third(machine, "wicsense[6]");
+        kq::Signal enable;
+        kq::connectPorts(enable, machine.getModel().findPort("wicenreq"));
+        enable.drive(isAsked);
+        machine.run(1);
+        SystemControlSpace &registers = *dynamic_cast<CoreStateM &>(machine.getCore().getState()).controlSpace;
+        registers.write(haltingControl, 4, halting, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        registers.write(monitorControl, 4, monitor, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        machine.run(1000);
+        EXPECT_EQ((std::array{forInterrupt.isSet, debugEvent.isSet, third.isSet}), lines) << rule;
     }
 }
 
@@ -223,6 +264,32 @@ TEST(MProfilePlatform, ChangesWhoseMemoryItIs)
     EXPECT_TRUE(answer(0));
     EXPECT_FALSE(answer(nonSecure));
     EXPECT_TRUE(answer(0));
+}
+
+TEST(MProfilePlatform, TellsPeripheralsForWhomDebuggersAccessThem)
+{
+    constexpr std::uint32_t peripheral = 0x40000000, attributionBase = 0xEDDC, attributionLimit = 0xEDE0, attributionControl = 0xEDD0;
+    host::Machine machine("QOR_Pravo-Plovo", {{"CFGPAHBSZ", "1"}, {"INITPAHBEN", "1"}});
+    machine.run(1);
+    kq::SimulationContext *const context = machine.getModel().getSimulationContext();
+    qx::CommonRAM device{"device", context, 0x1000};
+    qx::QXBusMapper platform("platform", context, 1, {});
+    qx::QXBusMapperControl control;
+    kq::connectPorts(platform.findPort("control"), control);
+    FirstPage router;
+    control.remap.addBehaviour<&FirstPage::route>(&router);
+    kq::connectPorts(platform.findPort("qxbus_m"), device.findPort("qxbus_s"));
+    kq::connectPorts(machine.getModel().findPort("ahbp_m"), platform.findPort("qxbus_s"));
+    qx::TestMaster debugger(machine.getModel().findPort("ahbd"));
+    SystemControlSpace &registers = *dynamic_cast<CoreStateM &>(machine.getCore().getState()).controlSpace;
+    for (const std::uint32_t isNonSecure : {0, 1}) {
+        for (const auto &[place, value] : {std::pair(attributionBase, peripheral), {attributionLimit, peripheral | 0xFE1}, {attributionControl, isNonSecure}})
+            registers.write(place, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        machine.run(1);
+        control.allBusMapChanging();
+        debugger.read32(peripheral);
+        EXPECT_EQ(router.isForNonSecure, isNonSecure);
+    }
 }
 
 TEST(MProfilePlatform, SwitchesTheCoreOffAndOn)
@@ -387,7 +454,7 @@ TEST(MProfilePlatform, ChecksReturnCodes)
         const char *model;
         std::uint16_t clearedBit;
         const char *result;
-    } cores[] = {{"QOR_Pravo-Orvik", 8, "1"}, {"QOR_Pravo-Orvik", 4, "4"}, {"QOR_Pravo-Pelko", 8, "4"}, {"QOR_Pravo-Padwin", 8, "3"},
+    } cores[] = {{"QOR_Pravo-Orvik", 8, "1"}, {"QOR_Pravo-Orvik", 4, "4"}, {"QOR_Pravo-Orvik", 0, "0"}, {"QOR_Pravo-Pelko", 8, "4"}, {"QOR_Pravo-Pelko", 0, "0"}, {"QOR_Pravo-Padwin", 8, "3"},
                  {"QOR_Pravo-Padwin", 4, "3"}, {"QOR_Sarnv8M", 8, "3"},    {"QOR_Sarnv8M", 4, "4"}};
     for (const auto &[model, clearedBit, result] : cores) {
         MProfileProgram program;
@@ -431,6 +498,34 @@ TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
     EXPECT_EQ(debugger.read32(SecondWord - 4) & 1, 1u);
 }
 
+// While a test bench forbids that, no interrupt or event wakes the core.
+TEST(MProfilePlatform, DecidesWhenTheCoreMayWakeUp)
+{
+    constexpr unsigned nmi = 2;
+    for (const std::uint16_t wait : {0xBF30, 0xBF20}) { // wfi, wfe
+        MProfileProgram program;
+        program.handler(nmi, 0x600, [&] {
+            program.mov(0, 5);
+            program.exit(0);
+        });
+        program.code({wait, 0xE7FE}); // b to itself
+        host::Machine machine("QOR_Pravo-Plovo", {});
+        program.loadInto(machine);
+        TestBenchPortsM bench(dynamic_cast<CoreStateM &>(machine.getCore().getState()));
+        kq::Signal permission, interrupt;
+        kq::connectPorts(permission, bench.wakeUpEnable);
+        kq::connectPorts(interrupt, machine.getModel().findPort("nmi"));
+        const Observer sleepsDeeply(machine, "sleepdeep");
+        permission.drive(false);
+        machine.run(1000);
+        EXPECT_FALSE(sleepsDeeply.isSet) << std::hex << wait;
+        interrupt.drive(true);
+        EXPECT_NE(MProfileProgram::outcome(machine.run(1000)), "5") << std::hex << wait;
+        permission.drive(true);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "5") << std::hex << wait;
+    }
+}
+
 TEST(MProfilePlatform, HasOtherUnitsOnThePrivateBus)
 {
     constexpr std::uint32_t outside = 0xE0042000;
@@ -448,6 +543,20 @@ TEST(MProfilePlatform, HasOtherUnitsOnThePrivateBus)
     const host::TraceListener reads(*registry.FindTraceSource("PPB_READ_ACCESS"), count), writes(*registry.FindTraceSource("PPB_WRITE_ACCESS"), count);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x44));
     EXPECT_EQ(traced, 2u);
+
+    MProfileProgram application;
+    application.handler(3, 0x600, [&] {
+        application.mov(0, 3);
+        application.exit(0);
+    });
+    application.mov(0, 1);
+    application.msr(20, 0); // CONTROL
+    application.code({0xF3BF, 0x8F6F}); // isb
+    application.read(0, outside);
+    application.exit(0);
+    application.loadInto(machine);
+    machine.reset();
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "3");
 }
 
 TEST(MProfilePlatform, RecordsWhatItReports)
@@ -531,12 +640,22 @@ TEST(MProfilePlatform, HearsOfLinesThatMemoryRefuses)
     program.write(clean, flash);
     program.code({0xF3BF, 0x8F4F, 0x2000}); // dsb; movs r0, #0
     program.exit(0);
-    for (const char *const hasCache : {"0", "1"}) {
-        host::Machine machine("QOR_Pravo-Ovrat", {{"dcache-state_modelled", hasCache}});
+    constexpr int imprecise = 4, ignored = 0;
+    const struct {
+        const char *model;
+        host::Settings settings;
+        int result;
+    } cases[] = {
+        {"QOR_Pravo-Ovrat", {{"dcache-state_modelled", "0"}}, imprecise},
+        {"QOR_Pravo-Ovrat", {{"dcache-state_modelled", "1"}}, imprecise},
+        {"QOR_Sarnv8M", {{"baseline", "0"}, {"dcache-state_modelled", "1"}}, imprecise},
+        {"QOR_Sarnv8M", {{"baseline", "0"}, {"dcache-state_modelled", "1"}, {"wr_s_bus_err_behave", "0"}}, ignored},
+    };
+    for (const auto &[model, settings, result] : cases) {
+        host::Machine machine(model, settings);
         program.loadInto(machine);
         makeReadOnly(machine, flash, flash + 0xFFF);
-        constexpr int imprecise = 4;
-        EXPECT_EQ(machine.run(1000).exitCode, imprecise) << hasCache;
+        EXPECT_EQ(machine.run(1000).exitCode, result) << model << ", row " << &result - &cases[0].result;
     }
 }
 

@@ -79,6 +79,8 @@ TEST(MProfileRegisters, TraceToolsSeeAccessesThatAreRefused)
     program.at(otherCode);
     program.read(0, space + 0x20D08);
     program.write(unknown, 1);
+    program.code({0xB671}); // cpsid f
+    program.mrs(0, 16);     // PRIMASK
     program.mov(0, 1);
     program.msr(20, 0); // without privileges
     program.write(setEnable, 1);
@@ -87,13 +89,13 @@ TEST(MProfileRegisters, TraceToolsSeeAccessesThatAreRefused)
     auto &registry = machine.getCore().getTraceRegistry();
     std::vector<std::uint64_t> seen;
     const auto note = [&seen](const host::TraceEvent &event) {
-        if (event.number("REG_NAME") % 4 == 0)
-            seen.push_back(event.number("REG_NAME"));
+        seen.push_back(event.number("REG_NAME"));
     };
     const host::TraceListener reads(*registry.FindTraceSource("SYSREG_READ"), note), writes(*registry.FindTraceSource("SYSREG_WRITE"), note);
     machine.run(1000);
     ASSERT_GE(seen.size(), 3u);
-    EXPECT_EQ(std::vector(seen.begin() + 3, seen.end()), (std::vector<std::uint64_t>{0x1020, 0x2ED08, 0xE100}));
+    constexpr std::uint32_t otherPrimask = 0x90 * 4 + 1, otherFaultmask = 0x93 * 4 + 1, otherControl = 0x94 * 4 + 1;
+    EXPECT_EQ(std::vector(seen.begin() + 3, seen.end()), (std::vector<std::uint64_t>{0x1020, 0x2ED08, otherFaultmask, otherPrimask, otherControl, 0xE100}));
 }
 
 // The core has one timer, which belongs to the Secure state.
@@ -300,15 +302,19 @@ TEST(MProfileRegisters, ARegionNumberBeyondTheLast)
 TEST(MProfileRegisters, TellOnWhichPortAnAccessFailed)
 {
     constexpr std::uint32_t auxiliaryFaultStatus = space + 0xD3C;
-    MProfileProgram program;
-    program.handler(3, 0x600, [&] {
-        program.read(0, auxiliaryFaultStatus);
-        program.code({0x0A00}); // lsrs r0, r0, #8
+    constexpr std::uint32_t dataMemory = 0x30000000; // of the Secure state, where nobody answers while it is off
+    for (const std::uint32_t address : {0x40000000u, dataMemory}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.read(0, auxiliaryFaultStatus);
+            program.code({0x0A00}); // lsrs r0, r0, #8
+            program.exit(0);
+        });
+        program.write(0xE001E014, 0); // DTCMCR
+        program.read(0, address);
         program.exit(0);
-    });
-    program.read(0, 0x40000000);
-    program.exit(0);
-    EXPECT_EQ(program.run("QOR_Lobrin"), "32");
+        EXPECT_EQ(program.run("QOR_Lobrin", {{"CFGMEMALIAS", "16"}}), "32") << std::hex << address;
+    }
 }
 
 // A branch needs an aligned address to load its target from.
@@ -383,7 +389,9 @@ TEST(MProfileRegisters, AreTheSameBehindACheckpoint)
         {"CPACR without vectors", plovo, withoutBoth, space + 0xD88, 0xFF, 0xFF},
         {"NSACR without floating point", pelko, withoutFloatingPoint, space + 0xD8C, 0xF, 0xF},
         {"CPPWR without floating point", pelko, withoutFloatingPoint, space + 0x00C, 5, 5},
-        {"AIRCR.DIT", "QOR_Sarnv8M", withTiming, space + 0xD0C, 0x05FA0010, 0x10},
+        {"SCR without a timer", "QOR_Pravo-Padwin", {{"SYST", "0"}}, space + 0xD10, 4, 4},
+        {"SYST_RVR of the other state", pelko, {}, space + 0x20014, 0x55, 0x55},
+        {"AIRCR.DIT", "QOR_Sarnv8M", withTiming, space + 0xD0C, 0x05FA0000, 0},
     };
     for (const auto &[name, model, settings, address, written, found] : cases) {
         MProfileProgram program;

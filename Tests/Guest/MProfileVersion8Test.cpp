@@ -179,6 +179,7 @@ TEST(MProfileVersion8, RefusesAStackInThePrivateRegion)
     program.msr(control, 0);
     program.svc();
     EXPECT_EQ(program.run(mainline), "16");
+    EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"allow_stack_accesses_to_ppb_space", "1"}}), "0");
 }
 
 TEST(MProfileVersion8, HasItsOwnReturnCodes)
