@@ -455,8 +455,11 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
     std::uint32_t fault = None;
     if (returnCode & toSecure && isChained && !(returnCode & fromSecure)) // an earlier exception has hidden them already
         returnCode &= ~withoutHidden;
-    if (target == Secure)
+    if (target == Secure) {
+        if (returnCode & toSecure && !(returnCode & withoutHidden) && settings.savedRegisters)
+            std::fill_n(r + firstHidden, 8, *settings.savedRegisters);
         return fault;
+    }
     if (returnCode & toSecure) {
         if (returnCode & withoutHidden) {
             const bool toHandler = !(returnCode & toThread);
@@ -540,9 +543,11 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     if (!hasHandler)
         return enterLockup(lockupAddress(), EventTraceM::VectorRefused);
     const bool areKept = returnCode & toSecure && settings.keepsUnknownRegistersOfSecure;
-    if (settings.unknownRegisters && target == Secure && !areKept) // Non-secure handlers find zeros
+    if (settings.unknownRegisters && target == Secure && !areKept) { // Non-secure handlers find zeros
         for (const std::uint32_t number : {0, 1, 2, 3, 12})
             r[number] = *settings.unknownRegisters;
+        writeApsr(*settings.unknownRegisters, true, true);
+    }
     setPC(handler);
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);

@@ -50,10 +50,11 @@ struct MProfileSettings {
     // Trace tools see branches that the cache has saved. Instructions that an announced branch replaces can look like NOPs.
     bool tracesSavedInstructions = false, showsNops = false;
     std::uint32_t ignoredValueBits = 0; // DWT_VMASK after a reset
-    // A value for registers that the architecture calls UNKNOWN: R0 to R3 and R12 when a handler begins, and the floating-point
+    // A value for registers that the architecture calls UNKNOWN: R0 to R3, R12 and the flags when a handler begins, and the floating-point
     // registers after a return that locks the core up instead of restoring them.
     std::optional<std::uint32_t> unknownRegisters{};
-    bool keepsUnknownRegistersOfSecure = true; // R0 to R3 and R12 stay as they are when a Secure handler interrupts Secure code
+    bool keepsUnknownRegistersOfSecure = true; // R0 to R3, R12 and the flags stay as they are when a Secure handler interrupts Secure code
+    std::optional<std::uint32_t> savedRegisters{}; // what a Secure handler finds in R4 to R11 if a Non-secure one before it had them saved
     std::optional<std::uint32_t> registersOfFailedReturn{}; // value of R0 to R12 and the flags after a return that locks the core up
     bool changesHaltedOnly = false; // external debuggers can write to other than debug registers only while the core is halted
 

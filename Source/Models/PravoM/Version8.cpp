@@ -660,6 +660,7 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
         core.ports.push_back(tamperFeatureLock);
     }
     core.settings.forcesVectorFaults = cpuid != pindroId;
+    core.settings.savedRegisters = 0;
     core.settings.hasAuxiliaryFaults = false;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
     core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock | EmptyMasksDoNothing | (cpuid == pindroId ? +InvalidItIsUndefined : 0) | (core.features.hasSignalProcessing ? 0 : +UnknownMasksDoNothing), "", core.warnings);
@@ -787,7 +788,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.tellsUndefinedFirst = parameters.getBool("always_undefinstr_over_nocp");
     settings.ignoredValueBits = parameters.getUint32("DWT_VMASK_reset_data");
     if (parameters.getBool("write_unknown_regs_at_exception"))
-        settings.unknownRegisters = settings.registersOfFailedReturn = parameters.getUint32("unknown_regs_at_exception_value");
+        settings.unknownRegisters = settings.savedRegisters = settings.registersOfFailedReturn = parameters.getUint32("unknown_regs_at_exception_value");
     settings.keepsUnknownRegistersOfSecure = parameters.getBool("preserve_unknown_caller_save_regs_at_S_to_S");
     settings.changesHaltedOnly = !parameters.getBool("allow_dap_writes_while_core_running");
     settings.hasAuxiliaryFaults = parameters.getUint32("AFSR_type") != 0;
