@@ -80,7 +80,7 @@ public:
     {
         using enum CoreStateRuvel::PstateLayout;
         const CoreFeatures &has = core.features;
-        const bool is32 = state.status & 0x10, isOnly32 = kind == Only32 || kind == RealTime;
+        const bool is32 = state.status & 0x10, isOnly32 = kind >= Only32;
         const std::uint32_t program[] = {is32 ? 0xE5800000 : 0xF9000000, is32 ? 0xEAFFFFFE : 0x14000000}; // str r0, [r0]; b .
         machine.write(code, program, sizeof program);
         if (isOnly32)
@@ -581,6 +581,16 @@ TEST(DebugPermissions, CaughtVectorsBelongToATable)
         EXPECT_EQ(found, caught[number]) << number;
         ++number;
     }
+}
+
+// Debuggers step cores from before version 8 by a breakpoint that hits everywhere but at its address, hypervisors included.
+TEST(DebugPermissions, MismatchesHitInEachMode)
+{
+    constexpr std::uint32_t mismatch = 4 << 20;
+    Subject subject(Version71);
+    for (const std::uint32_t mode : {user, supervisor, hyp})
+        for (const bool isElsewhere : {false, true})
+            EXPECT_EQ(halts(subject, {nonSecure, mode}, {.selection = everywhere | mismatch, .value = Subject::code + isElsewhere * 8}), isElsewhere) << mode;
 }
 
 TEST(DebugPermissions, RequestsToHaltWaitForPermission)

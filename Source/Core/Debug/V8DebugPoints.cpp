@@ -181,7 +181,7 @@ std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
 // version 8 on it matches its address, like others, while an external debugger can halt the core, as debuggers step in another way.
 bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
 {
-    return breakpointType(number) == AddressMismatch && isAArch32Kernel() && (features.isClassic || !isHaltingEnabled());
+    return breakpointType(number) == AddressMismatch && (features.isClassic || (isAArch32Kernel() && !isHaltingEnabled()));
 }
 
 bool V8DebugBackend::isT32() const
