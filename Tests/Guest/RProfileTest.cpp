@@ -1317,6 +1317,15 @@ TEST(RProfile8, FindsOtherMemoryByTheDefaultMap)
     }
 }
 
+TEST(RProfile8, IsNonSecureInAArch32)
+{
+    for (const char *const hasHypervisor : {"0", "1"}) {
+        host::Machine machine("QOR_Sarnv8-R_MP", {{"has_pl2", hasHypervisor}});
+        machine.run(1);
+        EXPECT_TRUE(machine.getCore().getRuvelState().nonSecure) << hasHypervisor;
+    }
+}
+
 // A guest's number lies where other cores have a table of EL2.
 TEST(RProfile8, LabelsItsGuestsWithoutTables)
 {

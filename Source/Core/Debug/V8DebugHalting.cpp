@@ -216,7 +216,7 @@ bool V8DebugBackend::masksInterrupts(std::uint32_t level)
     if (features.level >= 6)
         return isSecureInvasiveEnabled() || (core.nonSecure && level != 3);
     if (hasHypEnables())
-        return core.nonSecure && (level == 1 || (level == 2 && disabled >= 2 && isHypOpen()));
+        return level == 1 || (level == 2 && disabled >= 2 && isHypOpen());
     if (disabled >= 2 && isSecureInvasiveEnabled())
         return disabled == 3 || (level == 1 && (core.nonSecure || core.isEL3AArch64())) || (level == 2 && core.nonSecure);
     return core.nonSecure && (level == 1 || (level == 2 && disabled >= 2));

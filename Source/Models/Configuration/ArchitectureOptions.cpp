@@ -16,7 +16,7 @@ ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq:
     hasEL3 = parameters.getBool("has_el3");
     hasEL2 = parameters.getBool("has_el2");
     max32BitEL = isRealTimeAArch64 ? -1 : static_cast<std::int32_t>(parameters.getUint32("max_32bit_el"));
-    lowerLevelsOnlyNonSecure = parameters.getBool("el0_el1_only_non_secure");
+    lowerLevelsOnlyNonSecure = parameters.getBool("el0_el1_only_non_secure") || isRealTimeAArch32();
     readVersions(parameters, reporter);
     readExceptionLevels(parameters, reporter);
 
