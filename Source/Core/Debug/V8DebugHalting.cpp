@@ -237,7 +237,7 @@ void V8DebugBackend::reportPoint(DebugEvent event, std::uint32_t number)
 {
     constexpr std::uint8_t hitWatchpoint = 1, hitBreakpoint = 2;
     events.fire(event == DebugEvent::Watchpoint ? hitWatchpoint : hitBreakpoint, number);
-    if (core.transactionDepth || !isHaltingEnabled() || !haltsFor(event)) // a transaction fails instead of halting the core
+    if (core.transactionDepth || !haltsFor(event)) // a transaction fails instead of halting the core
         setMethodOfEntry(event);
 }
 

@@ -202,7 +202,7 @@ void MonitorRegisterBlock::takeSample()
     sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.mmu->readContextId(core.exceptionLevel < 3);
     sampledMachine = core.isBelowEnabledEL2() ? core.mmu->getVirtualisation().getVmid() : 0;
     const bool isRealm = core.isRealm() && core.exceptionLevel < 3, isRoot = core.exceptionLevel == 3 && core.features.hasRealmManagement;
-    sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.exceptionLevel} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
+    sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.exceptionLevel} << ofLevel | std::uint64_t{core.nonSecure != 0} << isNonSecure
                      | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;
 }
 
