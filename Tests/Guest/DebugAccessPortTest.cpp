@@ -112,6 +112,28 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
     machine.run(1000);
 }
 
+TEST(DebugAccessPort, NonSecureToolsFindWhatEL3LeavesOpen)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
+    constexpr std::uint64_t registers = 0x10000, oslar = registers + 0x300, breakpoint = registers + 0x400, onlyForSecureTools = 1 << 20;
+    for (const std::uint64_t closed : {std::uint64_t{0}, onlyForSecureTools}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
+        LeveledProgram program({{mdcrEL3, closed}});
+        program.branch(program.here());
+        program.loadInto(machine);
+        std::vector<bool> isOpen;
+        Tool tool(machine, [&](DebugAccessPortInterface &port) {
+            std::uint32_t value = 0;
+            port.wait(1000);
+            port.write(0, oslar, 32, 1, &value);
+            for (const bool isNonSecure : {false, true})
+                isOpen.push_back(port.read(0, breakpoint, 32, 1, &value, {.isNonSecure = isNonSecure}));
+        });
+        machine.run(2'000'000);
+        EXPECT_EQ(isOpen, (std::vector{true, !closed}));
+    }
+}
+
 // The tool sends words to the program by the debug channel. In the mode that it chooses, a write waits until the program has taken the
 // previous word.
 TEST(DebugAccessPort, SendsWordsAsFastAsTheProgramTakesThem)

@@ -860,38 +860,57 @@ TEST(DebugBus, HoldsCoresFromBeforeVersion8InTheirReset)
 TEST(DebugBus, SamplesWhoseProgramRunsBeforeVersion8)
 {
     constexpr std::uint32_t unit = 0x10000, counter = 0xA0, context = 0xA4, guest = 0xA8, loop = 0x200;
+    constexpr std::uint32_t secureContext = 0x66, nonSecureContext = 0x77, machineNumber = 5, isNonSecure = 1u << 31, isHypervisor = 1 << 30;
     constexpr Cp15Encoding contextId{13, 0, 0, 1};
-    AArch32Kernel kernel;
-    kernel.leaveSecureState();
-    kernel.set(contextId, 0x77);
-    kernel.branch(loop);
-    kernel.at(loop);
-    kernel.branch(loop);
-    host::Machine machine("QOR_Pravo-Dimorx1", {});
-    kernel.loadInto(machine);
-    qx::Bus bus;
-    qx::TransactionGenerator access(bus);
-    kq::Signal isFromOutside;
-    kq::connectPorts(bus, machine.getModel().findPort("dev_debug_s"));
-    kq::connectPorts(isFromOutside, machine.getModel().findPort("paddrdbg31"));
-    isFromOutside.drive(true);
-    std::uint32_t unlocked = 0, values[3] = {};
-    access.write({}, unit + 0x300, {&unlocked, 2});
-    machine.run(1000);
-    for (std::uint32_t number = 0; const std::uint32_t offset : {counter, context, guest})
-        access.read({}, unit + offset, {&values[number++], 2});
-    EXPECT_EQ(values[0], loop);
-    EXPECT_EQ(values[1], 0x77u);
-    EXPECT_EQ(values[2], 1u << 31);
-    kq::Signal enables[2];
-    for (std::uint32_t number = 0; const char *const port : {"dbgen", "niden"}) {
-        kq::connectPorts(enables[number], machine.getModel().findPort(port));
-        enables[number++].drive(false);
-    }
-    for (std::uint32_t number = 0; const std::uint32_t offset : {counter, context, guest}) {
-        access.read({}, unit + offset, {&values[number], 2});
-        EXPECT_EQ(values[number], number ? 0u : ~0u) << "nobody may watch it";
-        ++number;
+    const struct {
+        const char *whose;
+        std::uint32_t scr;
+        AArch32Kernel::Mode mode;
+        std::vector<std::uint32_t> sample;
+    } cases[] = {
+        {"a Secure kernel's", 0, AArch32Kernel::Supervisor, {loop, secureContext, 0}},
+        {"a guest's", 1, AArch32Kernel::Supervisor, {loop, nonSecureContext, isNonSecure | machineNumber}},
+        {"the hypervisor's", 1, AArch32Kernel::Hyp, {loop, nonSecureContext, isNonSecure | isHypervisor}},
+    };
+    for (const auto &[whose, scr, mode, sample] : cases) {
+        AArch32Kernel kernel;
+        kernel.set(contextId, secureContext);
+        kernel.cps(AArch32Kernel::Monitor);
+        kernel.set(AArch32Kernel::scr, 1);
+        kernel.isb();
+        kernel.set(contextId, nonSecureContext);
+        kernel.mov(0, 0);
+        kernel.mov(12, machineNumber << 16);
+        kernel.word(0xEC4C0F62); // mcrr p15, 6, r0, r12, c2: VTTBR
+        kernel.set(AArch32Kernel::scr, scr);
+        kernel.isb();
+        kernel.enter(mode, loop);
+        kernel.at(loop);
+        kernel.branch(loop);
+        host::Machine machine("QOR_Pravo-Dimorx1", {});
+        kernel.loadInto(machine);
+        qx::Bus bus;
+        qx::TransactionGenerator access(bus);
+        kq::Signal isFromOutside;
+        kq::connectPorts(bus, machine.getModel().findPort("dev_debug_s"));
+        kq::connectPorts(isFromOutside, machine.getModel().findPort("paddrdbg31"));
+        isFromOutside.drive(true);
+        const auto takeSample = [&] {
+            std::vector<std::uint32_t> values;
+            for (const std::uint32_t offset : {counter, context, guest})
+                access.read({}, unit + offset, {&values.emplace_back(), 2});
+            return values;
+        };
+        std::uint32_t unlocked = 0;
+        access.write({}, unit + 0x300, {&unlocked, 2});
+        machine.run(1000);
+        EXPECT_EQ(takeSample(), sample) << whose;
+        kq::Signal enables[2];
+        for (std::uint32_t number = 0; const char *const port : {"dbgen", "niden"}) {
+            kq::connectPorts(enables[number], machine.getModel().findPort(port));
+            enables[number++].drive(false);
+        }
+        EXPECT_EQ(takeSample(), (std::vector{~0u, 0u, 0u})) << whose << ": nobody may watch it";
     }
 }
 

@@ -258,7 +258,7 @@ TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
 // A watchpoint is hit whatever has been accessed on its page before.
 TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
 {
-    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7};
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7}, value1{2, 0, 0, 1, 6}, control1{2, 0, 0, 1, 7};
     constexpr std::uint64_t ignoresTags = 1ull << 37, page = 0x20000, watched = page + 0x800, kernelAndMonitor = 1 << 13 | 1 << 15, eightBytes = 0x1FFF;
     constexpr std::uint32_t unmaskDebugExceptions = 0xD50348FF, load = 0xF9400024, store = 0xF9000024, loadPair = 0xA9401424, loadByte = 0x39400024;
     constexpr const char *hit = "53", *missed = "7";
@@ -284,6 +284,8 @@ TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
         program.set(osLock, 0);
         program.set(value0, watched);
         program.set(control0, eightBytes);
+        program.set(value1, watched + 8);
+        program.set(control1, eightBytes & ~1ull); // disabled
         program.set(monitorControl, kernelAndMonitor);
         program.isb();
         program.word(unmaskDebugExceptions);

@@ -9,6 +9,7 @@
 #include "Debug/External/MonitorRegisterBlock.h"
 #include "Features/CoreFeatures.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/WarningLog.h"
 
 #include <gtest/gtest.h>
 
@@ -26,7 +27,7 @@ constexpr SysRegEncoding mdcrEL2{3, 4, 1, 1, 1}, mdcrEL3{3, 6, 1, 3, 1}, sder{3,
 
 // --- Cores, and the states that they can be brought into
 
-enum Kind { Version80, Version84, NoEL3, OnlyEL1, Realms, Only32, RealTime, Version71, Version70 };
+enum Kind { Version80, Version84, NoEL3, OnlyEL1, Realms, Only32, RealTime, Version71, Version70, FetchedVectors };
 struct State {
     std::uint64_t world; // SCR_EL3, apart from what all states have
     std::uint32_t status;
@@ -47,12 +48,14 @@ const struct {
     {"QOR_Sarnv8-A_MP", {{"has_el3", "0"}}, {{nonSecure, el0}, {nonSecure, el1}, {nonSecure, el2}}},
     {"QOR_Sarnv8-A_MP", {{"has_el3", "0"}, {"has_el2", "0"}}, {{secure, el0}, {secure, el1}}},
     {"QOR_Sarn-A_MP", {{"has_rme", "1"}},
-     {{nonSecure, el1}, {nonSecure, el2}, {secureHypervisor, el1}, {secureHypervisor, el2}, {realm, el1}, {realm, el2}, {nonSecure, el3}}},
+     {{nonSecure, el1}, {nonSecure, el2}, {secureHypervisor, el1}, {secureHypervisor, el2}, {realm, el1}, {realm, el2}, {realm, el3}}},
     {"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}},
      {{nonSecure, user}, {nonSecure, supervisor}, {nonSecure, systemMode}, {nonSecure, irq}, {nonSecure, hyp}, {secure, user}, {secure, supervisor}, {secure, monitor}}},
     {"QOR_Sarnv8-R_MP", {}, {{nonSecure, user}, {nonSecure, supervisor}, {nonSecure, hyp}}},
     {"QOR_Pravo-Dimorx1", {}, {}},
     {"QOR_Pravo-Lidvo", {}, {}},
+    {"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}, {"has_exception_trapping_form_of_vector_catch", "0"}},
+     {{nonSecure, user}, {nonSecure, supervisor}, {nonSecure, hyp}, {secure, user}, {secure, supervisor}, {secure, monitor}}},
 };
 
 // A core of one kind, which a test brings into its states without a program that goes there
@@ -132,9 +135,11 @@ struct Register {
 };
 constexpr auto osLock = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.isLocked(); };
 constexpr auto claimTags = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.getClaimClear(); };
+constexpr auto keepsPower = [](const V8DebugBackend &debug) -> std::uint64_t { return debug.getDBGPRCR(); };
 const std::map<std::string_view, Register> registers = {
     {"EDECR", {0x24, 1}}, {"EDSCR", {0x88, 1 << 14}}, {"OSLAR_EL1", {0x300, 1, false, osLock}}, {"DBGBVR0_EL1", {0x400, 0x1000}},
     {"DBGCLAIMSET_EL1", {0xFA0, 1, false, claimTags}}, {"PMCCNTR_EL0", {0xF8, 0x1000, true}},
+    {"EDPRCR", {0x310, 1, false, keepsPower}},
     {"DBGECR", {0x24, 1}}, {"DBGDSCR", {0x88, 1 << 14}}, {"DBGDRCR", {0x90, 0}}, {"DBGBVR0", {0x100, 0x1000}},
     {"DBGOSLAR", {0x300, 0xC5ACCE55, false, osLock}}, {"DBGOSSRR", {0x308, 0}}, {"DBGMIDR0", {0xD00, 0}}, {"DBGCLAIMSET", {0xFA0, 1, false, claimTags}},
 };
@@ -250,18 +255,19 @@ struct Point {
     std::uint32_t selection = 0; // of states, and of what a breakpoint compares
     std::uint64_t value = Subject::code;
     bool isLocked = false; // by the operating system
+    bool isEnabled = true;
 };
 // Whether the point halts a core that stores something.
 bool halts(Subject &subject, const State &state, const Point &point, const std::vector<LeveledProgram::Setting> &settings = {})
 {
-    constexpr std::uint32_t last = 15, enabled = 1, wholeWord = 15 << 5, stores = 0xFF << 5 | 2 << 3, haltingDebug = 1 << 14; // the last breakpoint compares contexts, too
+    constexpr std::uint32_t last = 15, wholeWord = 15 << 5, stores = 0xFF << 5 | 2 << 3, haltingDebug = 1 << 14; // the last breakpoint compares contexts, too
     V8DebugBackend &debug = subject.debug;
     subject.enter(state, settings);
     debug.setEDSCR(haltingDebug);
     debug.setDBGBVR(point.value, last);
     debug.setDBGWVR(point.value, last);
-    debug.setDBGBCR(point.isWatchpoint ? 0 : point.selection | wholeWord | enabled, last);
-    debug.setDBGWCR(point.isWatchpoint ? point.selection | stores | enabled : 0, last);
+    debug.setDBGBCR(point.isWatchpoint ? 0 : point.selection | wholeWord | point.isEnabled, last);
+    debug.setDBGWCR(point.isWatchpoint ? point.selection | stores | point.isEnabled : 0, last);
     debug.lock(point.isLocked);
     tryToStore(subject);
     debug.lock(false);
@@ -316,10 +322,10 @@ std::uint32_t catchesOf(Subject &subject, const State &state, bool isReturn)
     return catches;
 }
 
-// The level that takes the exception of a breakpoint or, if the control register has that bit, of a step. "-" if none does.
-char levelThatTakes(Subject &subject, State state, std::uint32_t control, const std::vector<LeveledProgram::Setting> &settings, unsigned obstacles)
+// The level that takes the exception of a breakpoint or watchpoint or, if the control register has that bit, of a step. "-" if none does.
+char levelThatTakes(Subject &subject, State state, std::uint32_t control, const std::vector<LeveledProgram::Setting> &settings, unsigned obstacles, bool isWatchpoint)
 {
-    constexpr std::uint32_t enabled = 1, wholeWord = 15 << 5, step = 1, debugMask = 1 << 9, illegalState = 1 << 20;
+    constexpr std::uint32_t enabled = 1, wholeWord = 15 << 5, stores = 0xFF << 5 | 2 << 3, step = 1, debugMask = 1 << 9, illegalState = 1 << 20;
     V8DebugBackend &debug = subject.debug;
     if (!(state.status & 0x10) && !(control & debugMask))
         state.status &= ~debugMask;
@@ -328,7 +334,9 @@ char levelThatTakes(Subject &subject, State state, std::uint32_t control, const 
     debug.lock(false);
     debug.setMDSCR(control & ~debugMask);
     debug.setDBGBVR(Subject::code, 0);
-    debug.setDBGBCR(control & step ? 0 : everywhere | enabled | wholeWord, 0);
+    debug.setDBGBCR(control & step || isWatchpoint ? 0 : everywhere | enabled | wholeWord, 0);
+    debug.setDBGWVR(Subject::data, 0);
+    debug.setDBGWCR(control & step || !isWatchpoint ? 0 : everywhere | enabled | stores, 0);
     debug.lock(obstacles & OsLock);
     debug.setOSDLR((obstacles & DoubleLock) != 0);
     subject.enter(state, settings);
@@ -376,6 +384,11 @@ bool masksBefore8(V8DebugBackend &debug)
     debug.debuggersStatus = disablesInterrupts;
     debug.writeSharedControl(haltingDebug, haltingDebug);
     return debug.masksInterrupts(1);
+}
+bool overridesTraceFilters(V8DebugBackend &debug)
+{
+    debug.setEDSCR(1u << 31);
+    return !debug.isSelfHostedTraceEnabled();
 }
 template <unsigned bit>
 bool shows(V8DebugBackend &debug)
@@ -452,6 +465,7 @@ TEST(DebugPermissions, PointsChooseStates)
                 EXPECT_EQ(found, hits[higher][states][levels]) << "HMC " << higher << ", SSC " << states << ", PMC " << levels;
             }
     EXPECT_FALSE(halts(subjects[Version80], {nonSecure, el1}, {.selection = everywhere, .isLocked = true}));
+    EXPECT_FALSE(halts(subjects[Version80], {nonSecure, el1}, {.selection = everywhere, .isEnabled = false}));
 }
 
 // Breakpoints can compare the numbers of processes (context identifiers) and of guests.
@@ -512,6 +526,18 @@ TEST(DebugPermissions, LinkedPointsNeedTheirPartner)
     }
 }
 
+TEST(DebugPermissions, OnlyEnabledPointsDeserveWarnings)
+{
+    constexpr std::uint32_t nowhere = 1 << 13, tooSmallMask = 1 << 24;
+    Subject subject(Version80);
+    const WarningLog log(subject.machine.getCore().getTraceRegistry());
+    for (const bool isEnabled : {false, true}) {
+        subject.debug.setDBGBCR(nowhere | isEnabled, 0);
+        subject.debug.setDBGWCR(everywhere | tooSmallMask | isEnabled, 0);
+        EXPECT_EQ(log.entries.size(), isEnabled ? 3u : 0u);
+    }
+}
+
 TEST(DebugPermissions, HaltedCoresTellAndChangeTheirLevel)
 {
     // For each of the states above: bits 15 to 8 of EDSCR, and the levels after DCPS1 to DCPS3
@@ -529,10 +555,15 @@ TEST(DebugPermissions, HaltedCoresTellAndChangeTheirLevel)
         std::vector<std::string> found;
         for (const State &state : kinds[kind].states) {
             char text[8];
-            subject.enter(state);
+            constexpr std::uint32_t interruptMasks = 0x3C0;
+            subject.enter({state.world, state.status & ~interruptMasks});
+            const std::uint64_t status = subject.core.getPstateAsSpsr();
             haltBetweenInstructions(subject);
             std::snprintf(text, sizeof text, "%02X ", subject.debug.getEDSCR() >> 8 & 0xFF);
+            const bool isNonSecure = state.world & nonSecure && state.status != el3 && state.status != monitor;
+            EXPECT_EQ(subject.debug.getEDSCR() >> 18 & 1, isNonSecure) << kind << ' ' << state.status;
             restart(subject);
+            EXPECT_EQ(subject.core.getPstateAsSpsr(), status) << kind << ": the program finds what it has left";
             found.push_back(text + levelsFrom(subject, state));
         }
         EXPECT_EQ(found, halted[kind]) << kind;
@@ -541,6 +572,12 @@ TEST(DebugPermissions, HaltedCoresTellAndChangeTheirLevel)
     constexpr std::uint64_t ofHypervisorsApplications = 1ull << 31 | 1 << 27; // HCR_EL2.TGE
     EXPECT_EQ(levelsFrom(subject, {nonSecure, el0}, {{hcrEL2, ofHypervisorsApplications}}), "u23");
     EXPECT_EQ(levelsFrom(subject, {secure, el0}, {{hcrEL2, ofHypervisorsApplications}}), "1u3");
+    subject.enter({nonSecure | kernelIs32, el2});
+    haltBetweenInstructions(subject);
+    EXPECT_EQ(subject.debug.getEDSCR() >> 8 & 0xFF, 0x32u) << "applications are in AArch32 as well";
+    Subject monitored(Only32);
+    EXPECT_EQ(levelsFrom(monitored, {nonSecure, hyp}, {{hcrEL2, ofHypervisorsApplications}}), "223");
+    EXPECT_EQ(levelsFrom(monitored, {nonSecure, monitor}), "3u3") << "the monitor is Secure, whomever it works for";
 }
 
 TEST(DebugPermissions, CatchesChooseLevels)
@@ -564,22 +601,67 @@ TEST(DebugPermissions, CatchesChooseLevels)
     }
 }
 
-// AArch32 has a table of vectors for each mode that takes exceptions, and a byte of DBGVCR for each table.
+// AArch32 has a table of vectors for each mode that takes exceptions, and a byte of DBGVCR for each table. Cores catch the exception, or else
+// the instruction at the vector.
 TEST(DebugPermissions, CaughtVectorsBelongToATable)
 {
-    constexpr std::uint32_t call = 8, monitorDebug = 1 << 15;
-    const std::uint32_t caught[] = {1 << 26, 1 << 26, 1 << 26, 1 << 26, 0, 1 << 2, 1 << 2, 1 << 10};
-    Subject subject(Only32);
-    subject.debug.setMDSCR(monitorDebug);
-    for (unsigned number = 0; const State &state : kinds[Only32].states) {
-        subject.enter(state);
+    constexpr std::uint32_t call = 8, prefetchAbort = 12, monitorDebug = 1 << 15;
+    const auto caught = [](Subject &subject, const State &state, bool isLocked) {
         std::uint32_t found = 0;
+        subject.enter(state);
+        subject.debug.setMDSCR(monitorDebug);
+        subject.debug.lock(isLocked);
         for (unsigned bit = 0; bit < 32; ++bit) {
             subject.debug.setDBGVCR(1u << bit);
-            found |= std::uint32_t{subject.debug.catchesVector(call)} << bit;
+            if (subject.kind == Only32) {
+                found |= std::uint32_t{subject.debug.catchesVector(call)} << bit;
+                continue;
+            }
+            subject.enter(state);
+            subject.debug.setMethodOfEntry(DebugEvent::Breakpoint);
+            subject.core.pc = call;
+            subject.machine.run(1);
+            found |= std::uint32_t{(subject.debug.getDBGDSCRext() >> 2 & 15) == static_cast<std::uint32_t>(DebugEvent::VectorCatch)} << bit;
         }
-        EXPECT_EQ(found, caught[number]) << number;
-        ++number;
+        return found;
+    };
+    const std::pair<Kind, std::vector<std::uint32_t>> cases[] = {
+        {Only32, {1 << 26, 1 << 26, 1 << 26, 1 << 26, 0, 1 << 2, 1 << 2, 1 << 10}},
+        {FetchedVectors, {1 << 26, 1 << 26, 0, 1 << 10 | 1 << 2, 1 << 10 | 1 << 2, 1 << 10 | 1 << 2}}, // both Secure tables lie at 0
+    };
+    for (const auto &[kind, vectors] : cases) {
+        Subject subject(kind);
+        std::vector<std::uint32_t> found;
+        for (const State &state : kinds[kind].states)
+            found.push_back(caught(subject, state, false));
+        EXPECT_EQ(found, vectors) << kind;
+        EXPECT_EQ(caught(subject, {nonSecure, supervisor}, true), 0u) << kind << ": the debug registers are locked";
+    }
+    // A catch is a prefetch abort itself, and would be caught again unless the hypervisor takes it.
+    constexpr std::uint64_t debuggedByHypervisor = 1 << 8;
+    Subject subject(Only32);
+    subject.debug.setMDSCR(monitorDebug);
+    subject.debug.setDBGVCR(1 << 27);
+    for (const bool isDebugged : {false, true}) {
+        subject.enter({nonSecure, supervisor}, {{mdcrEL2, isDebugged ? debuggedByHypervisor : 0}});
+        EXPECT_EQ(subject.debug.catchesVector(prefetchAbort), isDebugged);
+    }
+    // Before version 8, resets have a vector, too.
+    Subject old(Version71);
+    for (const bool isDebugged : {false, true}) {
+        old.debug.setDBGVCR(1);
+        old.debug.writeSharedControl(isDebugged ? monitorDebug : 0, monitorDebug);
+        old.core.restart(false);
+        old.machine.run(1);
+        EXPECT_EQ((old.debug.getDBGDSCRext() >> 2 & 15) == static_cast<std::uint32_t>(DebugEvent::VectorCatch), isDebugged);
+    }
+    // On some cores, a breakpoint at the vector comes first.
+    old.enter({nonSecure, supervisor});
+    old.debug.setDBGVCR(1 << 26);
+    old.debug.setDBGBVR(Subject::code, 0);
+    for (const bool hasBreakpoint : {false, true}) {
+        old.debug.setDBGBCR(everywhere | 15 << 5 | hasBreakpoint, 0);
+        EXPECT_EQ(old.debug.catchesVector(call), !hasBreakpoint);
     }
 }
 
@@ -593,6 +675,75 @@ TEST(DebugPermissions, MismatchesHitInEachMode)
             EXPECT_EQ(halts(subject, {nonSecure, mode}, {.selection = everywhere | mismatch, .value = Subject::code + isElsewhere * 8}), isElsewhere) << mode;
 }
 
+// An operating system locks the debug registers to save and restore them. Only then does it reach what debuggers have set.
+TEST(DebugPermissions, SoftwareRestoresWhatDebuggersSetWhileItHasTheLock)
+{
+    constexpr std::uint32_t haltingDebug = 1 << 14, extendedSamples = 1 << 19, transfersWait = 1 << 20, isReceiving = 1 << 30, catchesEL1 = 1 << 5, isLockedByOs = 1 << 5;
+    constexpr std::uint32_t ofDebuggers = haltingDebug | extendedSamples | isReceiving, ofOldDebuggers = haltingDebug | transfersWait | isReceiving;
+    Subject old(Version71);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
+    machine.run(1);
+    V8DebugBackend &debug = *machine.getCore().getRuvelState().debugBackend;
+    SysCoproc &registers = machine.getCore().getSystemRegisters();
+    constexpr SysRegEncoding oseccr{2, 0, 0, 6, 2};
+    const auto readCatches = [&] {
+        std::uint64_t value = 0;
+        registers.debugReadRegister(oseccr.key(), value);
+        return value;
+    };
+    for (const bool isLocked : {false, true}) {
+        old.debug.lock(isLocked);
+        old.debug.setMDSCR(ofOldDebuggers);
+        EXPECT_EQ(old.debug.getDBGDSCRext() & ofOldDebuggers, isLocked ? ofOldDebuggers : 0);
+        debug.lock(isLocked);
+        debug.setMDSCR(ofDebuggers);
+        registers.debugWriteRegister(oseccr.key(), catchesEL1);
+        EXPECT_EQ(debug.getMDSCR() & ofDebuggers, isLocked ? ofDebuggers : 0);
+        EXPECT_EQ(debug.getEDECCR(), isLocked ? catchesEL1 : 0);
+        EXPECT_EQ(readCatches(), isLocked ? catchesEL1 : 0);
+        EXPECT_EQ(debug.getEDPRSR() & isLockedByOs, isLocked ? isLockedByOs : 0);
+    }
+    debug.lock(false);
+    EXPECT_EQ(debug.getMDSCR() & ofDebuggers, ofDebuggers & ~extendedSamples);
+    EXPECT_EQ(debug.getEDECCR(), catchesEL1);
+    EXPECT_EQ(readCatches(), 0u);
+
+    Subject oldest(Version70); // has a register that reads and writes the others one after the other
+    oldest.debug.lock(true);
+    oldest.debug.saver.read();
+    oldest.debug.lock(false);
+    EXPECT_EQ(oldest.debug.saver.read(), 0u);
+    oldest.debug.saver.write(transfersWait);
+    EXPECT_FALSE(oldest.debug.getDBGDSCRext() & transfersWait);
+
+    constexpr std::uint32_t osUnlock = 1;
+    debug.setEDECR(osUnlock);
+    for (const auto &[isLocked, isCaught] : {std::pair(false, false), {true, false}, {true, false}, {false, true}}) {
+        debug.lock(isLocked);
+        EXPECT_EQ(debug.getEDESR() & osUnlock, isCaught);
+    }
+}
+
+// The platform only drives those authentication inputs that the cluster is built with. The others are asserted.
+TEST(DebugPermissions, ClustersCanLackInputs)
+{
+    const char *const ports[] = {"dbgen", "spiden", "rlpiden", "rtpiden"};
+    constexpr std::uint32_t ofNonSecure = 1, ofSecure = 1 << 4, ofRealm = 1 << 12, ofRoot = 1 << 24, all = ofNonSecure | ofSecure | ofRealm | ofRoot;
+    const std::uint32_t openWithoutThem[] = {0, ofNonSecure | ofRealm, ofNonSecure | ofSecure, ofNonSecure | ofSecure | ofRealm};
+    for (unsigned number = 0; number < std::size(ports); ++number) {
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"enable_debug_auth_signals_config", std::to_string(1 << number)}});
+        kq::Signal signals[std::size(ports)];
+        for (const bool isDriven : {true, false}) {
+            for (unsigned i = 0; i < std::size(ports); ++i) {
+                if (isDriven)
+                    kq::connectPorts(signals[i], machine.getModel().findPort(ports[i], 0));
+                signals[i].drive(isDriven);
+            }
+            EXPECT_EQ(machine.getCore().getRuvelState().debugBackend->getAuthenticationStatus() & all, isDriven ? all : openWithoutThem[number]) << ports[number];
+        }
+    }
+}
+
 TEST(DebugPermissions, RequestsToHaltWaitForPermission)
 {
     for (const Kind kind : {Version80, Version71, Version70}) {
@@ -604,6 +755,15 @@ TEST(DebugPermissions, RequestsToHaltWaitForPermission)
         subject.debug.setInput(Input::Enable, true);
         subject.machine.run(1000);
         EXPECT_TRUE(subject.core.isHalted) << kind;
+        if (kind == Version80) {
+            constexpr std::uint32_t step = 4;
+            subject.debug.setEDECR(step);
+            subject.debug.setInput(Input::HaltRequest, false);
+            subject.debug.setInput(Input::Enable, false);
+            restart(subject);
+            subject.machine.run(1000);
+            EXPECT_EQ(subject.debug.getEDESR(), 0u) << "no step is due";
+        }
         if (kind != Version71)
             continue;
         constexpr std::uint32_t monitorDebug = 1 << 15; // which software isn't shown while nobody may debug it
@@ -612,8 +772,17 @@ TEST(DebugPermissions, RequestsToHaltWaitForPermission)
         EXPECT_TRUE(subject.debug.getDBGDSCRext() & monitorDebug);
         restart(subject);
         EXPECT_FALSE(subject.debug.getDBGDSCRext() & monitorDebug);
+        constexpr std::uint32_t holdInReset = 4;
+        subject.debug.setEDPRCR(holdInReset);
+        EXPECT_FALSE(subject.core.inputs[CoreSignal::ResetHold]);
+        subject.debug.setEDPRCR(0);
         subject.debug.lock(true);
         EXPECT_TRUE(subject.debug.getDBGDSCRext() & monitorDebug);
+        subject.debug.setInput(Input::HaltRequest, true);
+        subject.debug.setInput(Input::HaltRequest, false);
+        subject.debug.setInput(Input::Enable, true);
+        subject.machine.run(1000);
+        EXPECT_FALSE(subject.core.isHalted) << "nobody wants it any more";
     }
 }
 
@@ -658,7 +827,7 @@ TEST(DebugPermissions, SamplesTellWhoseProgramRuns)
     }
 }
 
-// Which level takes the exception of a breakpoint, in the order of the states above; "-" if none does, "x" if the state can't be entered.
+// Which level takes the exception of a breakpoint or watchpoint, in the order of the states above; "-" if none does, "x" if the state can't be entered.
 TEST(DebugPermissions, SoftwareDebugsItself)
 {
     constexpr std::uint32_t monitorDebug = 1 << 15, kernelDebug = 1 << 13, usual = monitorDebug | kernelDebug, step = 1, debugMask = 1 << 9;
@@ -688,13 +857,15 @@ TEST(DebugPermissions, SoftwareDebugsItself)
     };
     Subject subjects[] = {Subject(Version80), Subject(Version84), Subject(Realms), Subject(Only32), Subject(RealTime)};
     for (const auto &[rule, control, settings, obstacles, taken] : cases) {
-        std::string found;
-        for (Subject &subject : subjects) {
-            found += found.empty() ? "" : " ";
-            for (const State &state : kinds[subject.kind].states)
-                found += levelThatTakes(subject, state, control, settings, obstacles);
+        for (const bool isWatchpoint : {false, true}) {
+            std::string found;
+            for (Subject &subject : subjects) {
+                found += found.empty() ? "" : " ";
+                for (const State &state : kinds[subject.kind].states)
+                    found += levelThatTakes(subject, state, control, settings, obstacles, isWatchpoint);
+            }
+            EXPECT_EQ(found, taken) << rule << isWatchpoint;
         }
-        EXPECT_EQ(found, taken) << rule;
     }
 }
 
@@ -741,6 +912,7 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"sample its kernel", isSampled, Version80, {secure | kernelIs32, supervisor}, watchesSecure, {{sder, 2}}},
         {"sample a kernel in version 8.4", isSampled, Version84, {nonSecure, el1}, always},
         {"sample a Secure kernel in version 8.4", isSampled, Version84, {secure, el1}, {dbgen | spiden}},
+        {"sample a kernel beside realms", isSampled, Realms, {nonSecure, el1}, always},
         {"sample a realm", isSampled, Realms, {realm, el1}, {dbgen | rlpiden}},
         {"sample Root", isSampled, Realms, {nonSecure, el3}, root},
         {"sample a real-time kernel", isSampled, RealTime, {nonSecure, supervisor}, watches},
@@ -758,6 +930,7 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"mask interrupts of EL2 there, which has none", masks<2, 2>, Version80, {secure, el1}, never},
         {"mask interrupts of Secure EL3, asking for those of EL1", masks<3, 2>, Version80, {secure, el1}, never},
         {"mask interrupts of Secure EL1 in AArch32, which is EL3", masks<1, 2>, Only32, {secure, supervisor}, never},
+        {"mask interrupts of Non-secure EL1 in AArch32", masks<1, 2>, Only32, {nonSecure, supervisor}, {dbgen}},
         {"mask interrupts in version 8.4", masks<1>, Version84, {nonSecure, el1}, {dbgen}},
         {"mask interrupts of EL3 in version 8.4", masks<3>, Version84, {nonSecure, el1}, {dbgen | spiden}},
         {"mask Secure interrupts in version 8.4", masks<1>, Version84, {secure, el1}, {dbgen | spiden}},
@@ -771,6 +944,9 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"mask interrupts of a real-time hypervisor", masks<2>, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
         {"mask interrupts before version 8", masksBefore8, Version71, {}, {dbgen}},
 
+        {"override what software excludes from traces", overridesTraceFilters, Version84, {nonSecure, el1}, always},
+        {"override it where EL3 lets software decide", overridesTraceFilters, Version84, {nonSecure, el1}, {dbgen | spiden}, {{mdcrEL3, 1 << 18}}},
+
         {"find Non-secure debug", shows<0>, Version80, {nonSecure, el1}, {dbgen}},
         {"find Non-secure watching", shows<2>, Version80, {nonSecure, el1}, watches},
         {"find Secure debug", shows<4>, Version80, {nonSecure, el1}, {dbgen | spiden}},
@@ -778,6 +954,8 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"find Secure watching in version 8.4", shows<6>, Version84, {nonSecure, el1}, {dbgen | spiden}},
         {"find a Non-secure state where there is none", shows<1>, OnlyEL1, {secure, el1}, never},
         {"find the Secure state there", shows<5>, OnlyEL1, {secure, el1}, always},
+        {"find the Non-secure state where there is no other", shows<1>, NoEL3, {nonSecure, el1}, always},
+        {"find Non-secure debug by the triggers", triggersShow<0>, Version80, {nonSecure, el1}, {dbgen}},
         {"find by its triggers that only the Secure state is there", triggersShow<0>, OnlyEL1, {secure, el1}, {dbgen | spiden}},
         {"find a Secure state where there is none", shows<5>, NoEL3, {nonSecure, el1}, never},
         {"find debug of realms", shows<12>, Realms, {nonSecure, el1}, {dbgen | rlpiden}},

@@ -370,10 +370,15 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
 TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
-    GuestProgram program; // stays in EL3
-    program.branch(0);
+    GuestProgram program; // stays in EL3, where HLT is UNDEFINED for now
+    program.set(vbarEL3, vectorsEL3);
+    const std::uint64_t hlt = program.here();
+    program.word(0xD4400000);
+    program.at(vectorsEL3 + fromSameLevel);
+    program.branch(hlt);
     program.loadInto(machine);
     ExternalDebugger debugger(machine);
+    debugger.write(EDSCR, haltingDebug);
     debugger.block.debug.setInput(Input::SecureEnable, false);
     debugger.block.debug.setInput(Input::HaltRequest, true);
     machine.run(1000);
@@ -716,6 +721,50 @@ TEST(Halting, ExceptionLevelsAreCaughtInSeveralWays)
         }
         EXPECT_EQ(debugger.read(EDESR) & isPending, test.pending) << test.rule;
     }
+}
+
+// A step and a caught exception can halt the core at the same place.
+TEST(Halting, StepsThatAreDueCanComeBeforeCaughtExceptions)
+{
+    constexpr std::uint32_t step = 4, smc = 0xD4000003, place = 0x7000;
+    const struct {
+        const char *event;
+        std::uint32_t caught, ifStepsComeFirst, otherwise;
+    } cases[] = {
+        {"the exception that was stepped", 1 << 3, byStep, byException},
+        {"the restart, before the step", 1 << 5, byException, byException},
+    };
+    for (const auto &[event, caught, ifStepsComeFirst, otherwise] : cases)
+        for (const bool isCatchFirst : {false, true}) {
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"exception_catch_before_software_step", isCatchFirst ? "1" : "0"}});
+            counting().loadInto(machine);
+            machine.write(place, &smc, sizeof smc);
+            machine.run(1000);
+            ExternalDebugger debugger(machine);
+            debugger.halt();
+            debugger.core.restartAddress = place;
+            debugger.write(EDECCR, caught);
+            debugger.write(EDECR, step);
+            const WarningLog log(machine.getCore().getTraceRegistry());
+            debugger.block.debug.setMDSCR(1); // software steps, too, though not here
+            EXPECT_EQ(log.entries, std::vector<std::string>{});
+            debugger.restart();
+            EXPECT_EQ(debugger.status(), isCatchFirst ? otherwise : ifStepsComeFirst) << event << isCatchFirst;
+        }
+}
+
+// A debugger can't start a step in the name of software that doesn't step.
+TEST(Halting, RestartsWithoutASoftwareStep)
+{
+    constexpr std::uint64_t isStepped = 1 << 21;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    debugger.core.restartStatus |= isStepped;
+    debugger.restart();
+    EXPECT_FALSE(debugger.core.getPstateAsSpsr() & isStepped);
 }
 
 TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)

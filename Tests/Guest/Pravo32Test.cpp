@@ -17,6 +17,7 @@
 #include "Guest/BusWatcher.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Guest/ReadOnlyMemory.h"
+#include "Guest/WarningLog.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Models/Pravo32/TestBenchTimers.h"
@@ -26,6 +27,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -2142,27 +2144,49 @@ TEST(Pravo32, HidesTheStateOfJFromUsers)
     }
 }
 
+TEST(Pravo32, WarnsOfApplicationsThatConfigureJ)
+{
+    constexpr std::uint32_t program = 0x700;
+    constexpr Cp15Encoding mainConfiguration{2, 7, 0, 0, 14};
+    for (const Kernel::Mode mode : {Kernel::User, Kernel::Supervisor}) {
+        Kernel kernel;
+        kernel.enter(mode, program);
+        kernel.at(program);
+        kernel.mcr(mainConfiguration, 5);
+        kernel.exit(0);
+        host::Machine machine("QOR_Pravo-Dimor", {});
+        kernel.loadInto(machine);
+        const WarningLog log(machine.getCore().getTraceRegistry());
+        machine.run(1000);
+        EXPECT_EQ(std::ranges::count(log.entries, "warning_user_ruvu_access 0"), mode == Kernel::User) << mode;
+    }
+}
+
 // The platform can reserve debug registers for external debuggers, and software can lock them all.
 TEST(Pravo32, ClosesDebugRegistersToSoftware)
 {
+    constexpr std::uint32_t key = 0xC5ACCE55;
     constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, breakpoint{0, 0, 0, 4, 14}, claimTags{7, 0, 8, 6, 14}, lock{1, 0, 0, 4, 14}, lockStatus{1, 0, 1, 4, 14}, doubleLock{1, 0, 3, 4, 14}, powerControl{1, 0, 4, 4, 14};
     const struct {
         const char *model;
         bool isEnabled;
-        std::uint32_t locks; // by the OS double lock
+        std::uint32_t locks; // 1: the OS double lock, 2: the OS lock
         Cp15Encoding reg;
         bool isOpen;
     } cases[] = {
         {"QOR_Pravo-Dimor", true, 0, breakpoint, true},    {"QOR_Pravo-Dimor", false, 0, breakpoint, false}, {"QOR_Pravo-Dimor", false, 0, identification, true},
         {"QOR_Pravo-Dimor", false, 0, lockStatus, true},   {"QOR_Pravo-Lidvo", false, 0, breakpoint, false}, {"QOR_Pravo-Lonka", false, 0, claimTags, false},
         {"QOR_Pravo-Lidvo", false, 0, lockStatus, true},   {"QOR_Pravo-Dimor", true, 1, breakpoint, false},  {"QOR_Pravo-Dimor", true, 1, doubleLock, true},
+        {"QOR_Pravo-Dimor", false, 2, breakpoint, true},
         {"QOR_Pravo-Bofra", true, 1, claimTags, false},        {"QOR_Pravo-Bofra", false, 1, powerControl, true},
     };
     for (const auto &[model, isEnabled, locks, reg, isOpen] : cases) {
         Kernel kernel;
         kernel.set(lock, 0);
-        if (locks)
+        if (locks & 1)
             kernel.set(doubleLock, 1);
+        if (locks & 2)
+            kernel.set(lock, key);
         kernel.mrc(5, reg);
         kernel.mov(4, 1);
         kernel.exit(4);
@@ -2220,6 +2244,7 @@ TEST(Pravo32, TellsOfBreakpointsThatCantBeMeant)
         {"QOR_Pravo-Dimor", {{breakpoint, withMask}}, "8"},
         {"QOR_Pravo-Dimor", {{breakpoint, withNumber}}, "04a"},
         {"QOR_Pravo-Dimor", {{breakpoint, linked}, {context, linkedContext & ~0x20u}}, "Byte address select bits should be 0b1111 in linked DBGBCR"},
+        {"QOR_Pravo-Dimor", {{breakpoint, linked & ~1u}, {context, linkedContext & ~0x20u}}, nullptr},
         {"QOR_Pravo-Dimor", {{watchpoint, noAccess}}, "Load/store access control bits of DBGWCR are 0b00"},
         {"QOR_Pravo-Dimor", {{context, linkedContext}, {breakpoint, linked}, {watchpoint, anyAccess}}, nullptr},
     };
