@@ -139,7 +139,7 @@ constexpr auto keepsPower = [](const V8DebugBackend &debug) -> std::uint64_t { r
 const std::map<std::string_view, Register> registers = {
     {"EDECR", {0x24, 1}}, {"EDSCR", {0x88, 1 << 14}}, {"OSLAR_EL1", {0x300, 1, false, osLock}}, {"DBGBVR0_EL1", {0x400, 0x1000}},
     {"DBGCLAIMSET_EL1", {0xFA0, 1, false, claimTags}}, {"PMCCNTR_EL0", {0xF8, 0x1000, true}},
-    {"EDPRCR", {0x310, 1, false, keepsPower}},
+    {"EDPRCR", {0x310, 1, false, keepsPower}}, {"DBGPRCR", {0x310, 1, false, keepsPower}},
     {"DBGECR", {0x24, 1}}, {"DBGDSCR", {0x88, 1 << 14}}, {"DBGDRCR", {0x90, 0}}, {"DBGBVR0", {0x100, 0x1000}},
     {"DBGOSLAR", {0x300, 0xC5ACCE55, false, osLock}}, {"DBGOSSRR", {0x308, 0}}, {"DBGMIDR0", {0xD00, 0}}, {"DBGCLAIMSET", {0xFA0, 1, false, claimTags}},
 };
@@ -368,7 +368,7 @@ bool canReset(V8DebugBackend &debug)
 {
     constexpr std::uint32_t request = 2, wasReset = 8;
     debug.readEDPRSR();
-    debug.setEDPRCR(request);
+    debug.setEDPRCR(request, true);
     return debug.getEDPRSR() & wasReset;
 }
 bool isSampled(V8DebugBackend &debug) { return debug.maySampleProgramCounter(); }
@@ -773,9 +773,9 @@ TEST(DebugPermissions, RequestsToHaltWaitForPermission)
         restart(subject);
         EXPECT_FALSE(subject.debug.getDBGDSCRext() & monitorDebug);
         constexpr std::uint32_t holdInReset = 4;
-        subject.debug.setEDPRCR(holdInReset);
+        subject.debug.setEDPRCR(holdInReset, true);
         EXPECT_FALSE(subject.core.inputs[CoreSignal::ResetHold]);
-        subject.debug.setEDPRCR(0);
+        subject.debug.setEDPRCR(0, true);
         subject.debug.lock(true);
         EXPECT_TRUE(subject.debug.getDBGDSCRext() & monitorDebug);
         subject.debug.setInput(Input::HaltRequest, true);

@@ -131,8 +131,9 @@ public:
     void setEDECCR(std::uint64_t value);
     std::uint32_t getEDPRSR() const;
     std::uint32_t readEDPRSR();
-    std::uint32_t getEDPRCR() const;
-    void setEDPRCR(std::uint64_t value);
+    // The OS lock closes the lower bits of EDPRCR to external debuggers, but not to software on the bus.
+    std::uint32_t getEDPRCR(bool isExternal) const;
+    void setEDPRCR(std::uint64_t value, bool isExternal);
     std::uint64_t getEDWAR() const { return watchedAddress; }
     // Without power none of these registers can be accessed, and most can't while the OS lock is set. Breakpoints, watchpoints and monitors
     // also need permission to debug or observe the core, and EL3 can close them to debuggers of some security states (0 Secure, 1
@@ -288,7 +289,7 @@ private:
     bool isRoutedToEL2() const;
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
-    bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // by an external debugger
+    bool canControlReset(bool isExternal) const { return isOfVersion70() || (isReachable() && !(isExternal && osLocked)); }
     struct LateWrite {
         enum Effect : std::uint8_t { OsLock, SoftwareControl, DebuggerControl, Receipt, Transmission, PowerDown, Breakpoint, Watchpoint, VectorCatch, Triggers, effects };
         Effect effect;

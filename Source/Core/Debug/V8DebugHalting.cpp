@@ -681,14 +681,14 @@ bool V8DebugBackend::isPowered() const
     return core.getRunState() != CoreRunState::Dormant && core.getRunState() != CoreRunState::Shutdown;
 }
 
-std::uint32_t V8DebugBackend::getEDPRCR() const
+std::uint32_t V8DebugBackend::getEDPRCR(bool isExternal) const
 {
-    return canControlReset() ? powerControl : powerControl & ~1u;
+    return canControlReset(isExternal) ? powerControl : powerControl & ~1u;
 }
 
-void V8DebugBackend::setEDPRCR(std::uint64_t value)
+void V8DebugBackend::setEDPRCR(std::uint64_t value, bool isExternal)
 {
-    if (!canControlReset())
+    if (!canControlReset(isExternal))
         value = (value & ~3ull) | (powerControl & 1);
     const std::uint32_t kept = keepsPower | (features.isClassic ? holdsInReset : 0) | (isOfVersion70() ? 0 : wantsPower);
     setPowerControl(value & kept);

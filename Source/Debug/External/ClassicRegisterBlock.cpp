@@ -38,7 +38,7 @@ bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
     if (block.debug.isOfVersion70())
         return access.isDebugger || !block.debug.isClosedForSaving();
-    return isThere(block, access) && (access.isDebugger || access.requester != DebugWindow::ExternalDebugger || !block.debug.isLocked());
+    return isThere(block, access) && !(isExternalDebugger(access) && block.debug.isLocked());
 }
 // Some registers are only locked from version 7.1 on, others only before that.
 bool isOpenBefore71(const Block &block, const qx::RegisterAccess &access) { return block.debug.isOfVersion70() || isOpen(block, access); }
@@ -106,7 +106,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x308, "DBGOSSRR", [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t { return access.isDebugger ? 0 : block.debug.saver.read(); },
      [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.saver.write(static_cast<std::uint32_t>(value)); },
      {.merging = Merging::Zero, .exists = lacksHypMode, .isOpen = isSaving}},
-    {0x310, "DBGPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
+    {0x310, "DBGPRCR", get<&Block::readPowerControl>, set<&Block::writePowerControl>},
     {0x314, "DBGPRSR", get<&Block::readPowerStatus>, nullptr},
     {0xD00, "DBGMIDR#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(0, access.index); }, nullptr, {.count = 8, .isOpen = isOpenFrom71}},
     {0xD20, "DBGID_PFR0#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(1 + access.index / 8, access.index % 8); }, nullptr, {.count = 14, .isOpen = isOpenFrom71}},

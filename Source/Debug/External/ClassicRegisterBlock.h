@@ -37,6 +37,8 @@ public:
     std::uint64_t samplePc(const Access &access);
     std::uint64_t readSystemRegister(unsigned crm, unsigned opc2, unsigned coprocessor = 15) const;
     SystemRegister<std::uint32_t> *findSystemRegister(Cp15Encoding encoding) const;
+    std::uint64_t readPowerControl(const Access &access) const { return debug.getEDPRCR(isExternalDebugger(access)); }
+    void writePowerControl(std::uint64_t value, const Access &access) { debug.setEDPRCR(value, isExternalDebugger(access)); }
     std::uint64_t readPeripheralId(unsigned byte) const { return peripheralId >> 8 * byte & 0xFF; }
     std::uint64_t readPowerStatus(const Access &access) { return (access.isDebugger ? debug.getEDPRSR() : debug.readEDPRSR()) & 0x7F; }
     std::uint32_t integrationMode = 0;

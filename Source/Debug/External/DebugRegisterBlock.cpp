@@ -131,7 +131,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0AC, "EDPCSRhi", get<&Block::sampledHigh>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {osLockAccess, "OSLAR_EL1", nullptr, setOsLock, {.merging = Merging::Zero, .isOpen = mayLock}},
-    {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
+    {0x310, "EDPRCR", get<&Block::readPowerControl>, set<&Block::writePowerControl>},
     {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
     {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isPointOpen}},
     {0x408, "DBGBCR#_EL1", get<&Debug::getDBGBCR>, set<&Debug::setDBGBCR>, {.count = 16, .stride = 16, .exists = hasBreakpoint, .isOpen = isPointOpen}},

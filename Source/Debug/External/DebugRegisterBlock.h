@@ -36,6 +36,8 @@ public:
     }
     std::uint64_t takeSentWord(const Access &access) { return onlyLooks(access) ? debug.sent : debug.takeSentWord(); }
     std::uint64_t readStatus(const Access &access) { return onlyLooks(access) ? debug.getEDPRSR() : debug.readEDPRSR(); }
+    std::uint64_t readPowerControl(const Access &access) const { return debug.getEDPRCR(isExternalDebugger(access)); }
+    void writePowerControl(std::uint64_t value, const Access &access) { debug.setEDPRCR(value, isExternalDebugger(access)); }
     // Samples the program counter. Reading it also keeps the context and virtual machine of that moment.
     std::uint64_t sample(const Access &access);
     std::uint64_t readSystemRegister(std::uint32_t key) const;

@@ -21,6 +21,11 @@ public:
     virtual void forEachRegister(const std::function<void(const qx::FrameRegister &reg)> &) const {}
 };
 
+inline bool isExternalDebugger(const qx::RegisterAccess &access)
+{
+    return access.requester == DebugWindow::ExternalDebugger && !access.isDebugger;
+}
+
 // The value of a refused read; which bytes of it depends on the address.
 constexpr std::uint64_t refusedRead(std::uint64_t address)
 {

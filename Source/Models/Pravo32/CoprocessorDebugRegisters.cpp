@@ -237,7 +237,7 @@ std::vector<std::shared_ptr<Register>> defineDebugRegistersWithoutHyp(const Regi
         static_cast<Debug *>(debug)->writeDBGDRCR(value);
         return AccessOutcome::Allowed;
     }, false));
-    add("DBGPRCR", 1, 4, 4, view<&Debug::getEDPRCR, &Debug::setEDPRCR>(kernel, units));
+    add("DBGPRCR", 1, 4, 4, view<&Debug::getEDPRCR, &Debug::setEDPRCR, 0, std::uint32_t, false>(kernel, units));
     add("DBGPRSR", 1, 5, 4, std::make_shared<PowerStatus>(kernel, unitOf<Debug>(units)));
     add("DBGITCTRL", 7, 0, 4, keeper(1));
     add("DBGDEVTYPE", 7, 3, 7, fixed(0x15));
