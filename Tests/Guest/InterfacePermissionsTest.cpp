@@ -2,6 +2,7 @@
 // which interrupts each of them sees, ends and sends.
 
 #include "Core/Component/Core.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -12,6 +13,7 @@
 
 #include <optional>
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -20,9 +22,11 @@ using GICv3::Command;
 
 constexpr unsigned sharedInterrupt = 40;
 constexpr std::uint32_t el3 = 0x3CD;
-constexpr std::uint64_t irqsToEL3 = 2, fiqsToEL3 = 4, fiqsToEL2 = 8, irqsToEL2 = 16;
+constexpr std::uint64_t irqsToEL3 = 2, fiqsToEL3 = 4, secureHypervisor = 1 << 18, fiqsToEL2 = 8, irqsToEL2 = 16;
 constexpr SysRegEncoding bpr0{3, 0, 12, 8, 3}, bpr1{3, 0, 12, 12, 3}, ctlrEL1{3, 0, 12, 12, 4}, ctlrEL3{3, 6, 12, 12, 4}, igrpen0{3, 0, 12, 12, 6}, igrpen1EL3{3, 6, 12, 12, 7},
-    rpr{3, 0, 12, 11, 3}, ap0r0{3, 0, 12, 8, 4}, ap1r0{3, 0, 12, 9, 0}, hppir0{3, 0, 12, 8, 2}, hppir1{3, 0, 12, 12, 2}, eoir0{3, 0, 12, 8, 1}, dir{3, 0, 12, 11, 1}, sgi0r{3, 0, 12, 11, 7};
+    rpr{3, 0, 12, 11, 3}, ap0r0{3, 0, 12, 8, 4}, ap1r0{3, 0, 12, 9, 0}, hppir0{3, 0, 12, 8, 2}, hppir1{3, 0, 12, 12, 2}, eoir0{3, 0, 12, 8, 1}, dir{3, 0, 12, 11, 1}, sgi0r{3, 0, 12, 11, 7},
+    ichHcr{3, 4, 12, 11, 0}, ichVmcr{3, 4, 12, 11, 7}, ichAp0r0{3, 4, 12, 8, 0}, ichAp1r0{3, 4, 12, 9, 0}, ichLr0{3, 4, 12, 12, 0};
+constexpr std::uint64_t isPendingForGuest = 1ull << 62; // of ICH_LR0_EL2
 
 struct State {
     const char *name;
@@ -37,6 +41,7 @@ constexpr State kernelWithoutFiqs{"Non-secure EL1, whose FIQs go to EL3", el1, n
 constexpr State kernelWithoutIrqs{"Non-secure EL1, whose IRQs go to EL3", el1, nonSecure | irqsToEL3, 0};
 constexpr State guestKernel{"a guest", el1, nonSecure, fiqsToEL2 | irqsToEL2};
 constexpr State states[] = {firmware, firmwareForOthers, secureKernel, kernel, kernelWithoutFiqs, kernelWithoutIrqs, guestKernel};
+constexpr State secureGuest{"a Secure guest", el1, secureHypervisor, fiqsToEL2 | irqsToEL2};
 
 // A core with its interface. The test plays the redistributor.
 class Interface {
@@ -56,6 +61,7 @@ public:
     void begin(bool hasOneState)
     {
         received.reset();
+        isGivenBack = false;
         interface.reset(true);
         Command settings(Command::DownstreamWrite);
         settings.set(16, hasOneState);
@@ -100,6 +106,13 @@ public:
         comms.send(set);
     }
 
+    // Has the core handle an interrupt.
+    void activate(unsigned group, unsigned priority)
+    {
+        enter(group == 1 ? firmwareForOthers : firmware);
+        set(group ? ap1r0 : ap0r0, 1u << priority / 8);
+    }
+
     char signal(CoreSignal fiq = CoreSignal::Fiq, CoreSignal irq = CoreSignal::Irq) const { return core.inputs[fiq] ? 'F' : core.inputs[irq] ? 'I' : '-'; }
 
     // What software does. The exception level that takes a trap is 0 if there is none.
@@ -123,9 +136,19 @@ public:
         return execute(state, program);
     }
 
+    // The groups whose interrupts the last end deactivates
+    std::string deactivated() const
+    {
+        if (!received)
+            return "-";
+        return std::string(received->get(8) ? "0" : "") + (received->get(10) ? "s" : "") + (received->get(9) ? "n" : "");
+    }
+
     GICv3::Comms comms;
     std::optional<Command> received; // the last command that ends or sends an interrupt
-    unsigned groupsOn = 0;           // as the redistributor knows: a bit for group 0, group 1 and Secure group 1
+    bool isGivenBack = false;        // an offered interrupt
+    bool answersWrites = true;
+    unsigned groupsOn = 0, guestsGroupsOn = 0; // as the redistributor knows: a bit for group 0, group 1 and Secure group 1
 
     host::Machine machine;
     CoreStateRuvel &core;
@@ -153,10 +176,16 @@ private:
         case Command::GenerateSGI:
             received = command;
             return comms.send(Command(Command::GenerateSGIAcknowledge));
+        case Command::Release:
+            isGivenBack = true;
+            return;
         case Command::UpstreamWrite:
             if (command->get(11, 4) == Command::PhysicalInterfaceEnables)
                 groupsOn = command->get(18, 16);
-            return comms.send(Command(Command::UpstreamWriteAcknowledge));
+            if (command->get(11, 4) == Command::VirtualInterfaceEnables)
+                guestsGroupsOn = command->get(17, 16);
+            if (answersWrites)
+                comms.send(Command(Command::UpstreamWriteAcknowledge));
         }
     }
 };
@@ -248,11 +277,6 @@ TEST(InterfacePermissions, OfInterrupts)
             for (const unsigned group : {0, 2, 1}) {
                 const unsigned priority = group == 1 ? 0xC0 : 0x40;
                 const State &owner = group == 1 ? firmwareForOthers : firmware;
-                const SysRegEncoding levels = group ? ap1r0 : ap0r0;
-                const auto activate = [&] {
-                    interface.enter(owner);
-                    interface.set(levels, 1u << priority / 8);
-                };
                 interface.restart(hasOneState);
                 interface.offer(group, priority);
                 interface.enter(state);
@@ -262,12 +286,12 @@ TEST(InterfacePermissions, OfInterrupts)
                 interface.set(ctlrEL3, state.scr & nonSecure ? leavesToOthers : 0);
                 addRead(hppir0, sharedInterrupt, 1023);
                 addRead(hppir1, sharedInterrupt, 1023);
-                activate();
+                interface.activate(group, priority);
                 addRead(rpr, priority, 0xFF);
                 for (const SysRegEncoding end : {eoir0, iccEoir1}) {
-                    activate();
+                    interface.activate(group, priority);
                     const unsigned handler = interface.write(state, end, sharedInterrupt);
-                    add(handler, interface.read(owner, levels).value ? '-' : '=');
+                    add(handler, interface.read(owner, group ? ap1r0 : ap0r0).value ? '-' : '=');
                 }
                 outcomes += ' ';
             }
@@ -277,39 +301,110 @@ TEST(InterfacePermissions, OfInterrupts)
                 interface.received.reset();
                 if (const unsigned handler = interface.write(state, reg, sharedInterrupt))
                     outcomes += std::to_string(handler);
-                else if (const auto &command = interface.received; command && command->kind() == Command::Deactivate)
-                    outcomes += std::string(command->get(8) ? "0" : "") + (command->get(10) ? "s" : "") + (command->get(9) ? "n" : "");
+                else if (const auto &command = interface.received; command && command->kind() == Command::GenerateSGI)
+                    outcomes += command->get(6) ? 'N' : 'S';
                 else
-                    outcomes += !command ? '-' : command->get(6) ? 'N' : 'S';
+                    outcomes += interface.deactivated();
             }
             EXPECT_EQ(outcomes, hasOneState ? withOne : withTwoStates) << state.name;
         }
 }
 
+// The binary points that keep an interrupt from preempting another one of its group: that for group 0, the copies of ICC_BPR1_EL1 for Secure and
+// Non-secure software, and those of a guest
+TEST(InterfacePermissions, OfPreemption)
+{
+    constexpr std::uint64_t allWait = 7;
+    constexpr unsigned priority = 0xC0, running = 0xD0;
+    const struct {
+        const char *name;
+        unsigned group;
+        std::uint64_t common; // ICC_CTLR_EL3: Secure and Non-secure group 1 share the binary point of group 0
+        std::string deciding;
+    } cases[] = {{"group 0", 0, 3, "0"}, {"Secure group 1", 2, 2, "s"}, {"Secure group 1, common", 2, 1, "0"}, {"group 1", 1, 1, "n"}, {"group 1, common", 1, 2, "0"}};
+    Interface interface;
+    for (const auto &[name, group, common, expected] : cases) {
+        std::string deciding;
+        for (const auto &[point, reg, owner] : {std::tuple{'0', bpr0, firmware}, {'s', bpr1, firmware}, {'n', bpr1, firmwareForOthers}}) {
+            interface.restart(false);
+            interface.set(ctlrEL3, common);
+            interface.enter(owner);
+            interface.set(reg, allWait);
+            interface.activate(group, running);
+            interface.offer(group, priority);
+            if (interface.signal() == '-')
+                deciding += point;
+        }
+        EXPECT_EQ(deciding, expected) << name;
+    }
+
+    Interface withoutEL3(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "2"}, {"has_el3", "0"}});
+    withoutEL3.begin(false);
+    for (const auto &[reg, value] : {std::pair(iccSreEL2, 1u), {iccSreEL1, 1}, {iccPmr, 0xF8}, {iccIgrpen1, 1}, {bpr1, 7}, {ap1r0, 1u << running / 8}})
+        withoutEL3.set(reg, value);
+    withoutEL3.offer(1, priority);
+    EXPECT_EQ(withoutEL3.signal(), '-') << "without EL3";
+
+    constexpr std::uint64_t isCommon = 0x10;
+    for (const auto &[group, common, expected] : {std::tuple{0u, isCommon, "0"}, {1u, std::uint64_t{0}, "1"}, {1u, isCommon, "0"}}) {
+        std::string deciding;
+        for (const unsigned point : {0, 1}) {
+            interface.restart(false);
+            interface.set(ichHcr, 1);
+            interface.set(ichVmcr, 0xF8000003 | common | allWait << (point ? 18 : 21));
+            interface.set(group ? ichAp1r0 : ichAp0r0, 1u << running / 8);
+            interface.set(ichLr0, isPendingForGuest | std::uint64_t{group} << 60 | std::uint64_t{priority} << 48 | sharedInterrupt);
+            if (interface.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq) == '-')
+                deciding += std::to_string(point);
+        }
+        EXPECT_EQ(deciding, expected) << "a guest's group " << group << (common ? ", common" : "");
+    }
+}
+
+// What a guest reads from ICC_BPR0_EL1 and ICC_BPR1_EL1 after it has written the latter
+TEST(InterfacePermissions, OfGuestsBinaryPoints)
+{
+    constexpr std::uint64_t isCommon = 0x10, before = 6 << 18 | 3 << 21;
+    const struct {
+        State state;
+        std::uint64_t control, written;
+        std::string values;
+    } cases[] = {{guestKernel, 0, 5, "35"}, {guestKernel, 0, 0, "33"}, {guestKernel, isCommon, 5, "34"}, {secureGuest, 0, 5, "35"}, {secureGuest, 0, 0, "32"}, {secureGuest, isCommon, 5, "55"}};
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_qor_v8-4", "1"}});
+    for (const auto &[state, control, written, expected] : cases) {
+        interface.restart(false);
+        interface.set(ichVmcr, control | before);
+        EXPECT_EQ(interface.write(state, bpr1, written), 0u) << state.name;
+        EXPECT_EQ(std::to_string(interface.read(state, bpr0).value) + std::to_string(interface.read(state, bpr1).value), expected) << state.name << ' ' << control << ' ' << written;
+    }
+}
+
 // The interrupts that a hypervisor gives its guest, and the physical ones behind them. By which signal one comes; whether the guest sees it as pending
-// (ICC_HPPIR) and takes it (ICC_IAR), by the registers for group 0 and group 1; and by which registers (ICC_EOIR, and ICC_DIR) it ends the physical one
+// (ICC_HPPIR) and takes it (ICC_IAR), by the registers for group 0 and group 1; and the groups whose physical interrupts it ends by which registers (ICC_EOIR, and ICC_DIR)
 TEST(InterfacePermissions, OfGuests)
 {
-    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0}, ichHcr{3, 4, 12, 11, 0}, ichVmcr{3, 4, 12, 11, 7}, ichLr0{3, 4, 12, 12, 0};
-    constexpr std::uint64_t bothGroups = 0xF8000003, splitsEnds = 0x200, inGroup1 = 1ull << 60, isPending = 1ull << 62, hasInterruptBehind = 1ull << 61;
+    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0};
+    constexpr std::uint64_t bothGroups = 0xF8000003, splitsEnds = 0x200, inGroup1 = 1ull << 60, hasInterruptBehind = 1ull << 61;
     const struct {
         const char *name;
         std::uint64_t control, list;
         std::string outcomes;
+        bool hasOneState = false;
     } cases[] = {
-        {"group 0", bothGroups, 0, "F=-=-=--"},
-        {"group 1", bothGroups, inGroup1, "I-=-=-=-"},
+        {"group 0", bothGroups, 0, "F=-=-n--"},
+        {"group 0, one state", bothGroups, 0, "F=-=-0n--", true},
+        {"group 1", bothGroups, inGroup1, "I-=-=-n-"},
         {"group 1, which is off", bothGroups - 2, inGroup1, "--------"},
         {"group 1, masked", bothGroups & 0x7FFFFFFF, inGroup1, "--=-----"},
-        {"group 1, ends are split", bothGroups | splitsEnds, inGroup1, "I-=-=--="},
+        {"group 1, ends are split", bothGroups | splitsEnds, inGroup1, "I-=-=--n"},
     };
     Interface interface;
-    for (const auto &[name, control, list, expected] : cases) {
-        const auto begin = [&, control = control, list = list] {
-            interface.restart(false);
+    for (const auto &[name, control, list, expected, hasOneState] : cases) {
+        const auto begin = [&, control = control, list = list, hasOneState = hasOneState] {
+            interface.restart(hasOneState);
             interface.set(ichHcr, 1);
             interface.set(ichVmcr, control);
-            interface.set(ichLr0, list | isPending | hasInterruptBehind | 0x80ull << 48 | std::uint64_t{sharedInterrupt} << 32 | sharedInterrupt);
+            interface.set(ichLr0, list | isPendingForGuest | hasInterruptBehind | 0x80ull << 48 | std::uint64_t{sharedInterrupt} << 32 | sharedInterrupt);
         };
         begin();
         std::string outcomes{interface.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq)};
@@ -321,9 +416,120 @@ TEST(InterfacePermissions, OfGuests)
             begin();
             interface.read(guestKernel, list ? iccIar1 : iar0);
             interface.write(guestKernel, reg, sharedInterrupt);
-            outcomes += interface.received ? '=' : '-';
+            outcomes += interface.deactivated();
         }
         EXPECT_EQ(outcomes, expected) << name;
+    }
+
+    // The hypervisor learns of ends of interrupts that it hasn't listed, if the guest has taken one.
+    for (const bool hasTaken : {false, true}) {
+        interface.restart(false);
+        interface.set(ichHcr, 1);
+        interface.set(ichAp1r0, hasTaken);
+        interface.write(guestKernel, iccEoir1, sharedInterrupt);
+        EXPECT_EQ(interface.read(firmwareForOthers, ichHcr).value >> 27, hasTaken);
+    }
+}
+
+// Group 0 comes as an FIQ to guests that use system registers, which each security state decides for itself.
+TEST(InterfacePermissions, OfGuestsInBothStates)
+{
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_qor_v8-4", "1"}});
+    interface.restart(false);
+    interface.enter(firmwareForOthers);
+    interface.set(iccSreEL1, 0);
+    interface.set(ichHcr, 1);
+    interface.set(ichVmcr, 0xF8000001);
+    interface.set(ichLr0, isPendingForGuest | sharedInterrupt);
+    for (const auto &[state, signal] : {std::pair(guestKernel, 'I'), {secureGuest, 'F'}}) {
+        interface.enter(state);
+        EXPECT_EQ(interface.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq), signal) << state.name;
+    }
+}
+
+// A guest handles interrupts that its hypervisor leaves to it. The groups whose interrupts it deactivates by ending one
+TEST(InterfacePermissions, OfGuestsWithPhysicalInterrupts)
+{
+    const struct {
+        const char *name;
+        const State &guest;
+        std::uint64_t ofHypervisor;
+        unsigned group;
+        bool hasOneState;
+        std::string deactivated;
+    } cases[] = {
+        {"Secure IRQs", secureGuest, fiqsToEL2, 2, false, "sn"}, {"Secure FIQs", secureGuest, irqsToEL2, 0, false, "0"},
+        {"Non-secure IRQs", guestKernel, fiqsToEL2, 1, true, "n"}, {"Non-secure FIQs", guestKernel, irqsToEL2, 0, true, "0"},
+    };
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_qor_v8-4", "1"}});
+    for (const auto &[name, guest, ofHypervisor, group, hasOneState, deactivated] : cases) {
+        interface.restart(hasOneState);
+        interface.activate(group, 0xC0);
+        interface.write({name, guest.level, guest.scr, ofHypervisor}, group ? iccEoir1 : eoir0, sharedInterrupt);
+        EXPECT_EQ(interface.deactivated(), deactivated) << name;
+    }
+}
+
+// An offered interrupt goes back to the redistributor if its group is off, or if it is masked while the redistributor doesn't know the mask yet.
+TEST(InterfacePermissions, OfOffers)
+{
+    constexpr std::uint64_t tellsMask = 1 << 6;
+    constexpr unsigned mask = 0x80, higher = 0x40, lower = 0xC0;
+    const struct {
+        const char *name;
+        bool isOn, comesFirst;
+        unsigned priority;
+        bool isGivenBack;
+        const char *refusesMasked = "1";
+    } cases[] = {
+        {"off", false, false, higher, true}, {"before the mask", true, true, higher, false}, {"masked afterwards", true, true, lower, true},
+        {"after the mask", true, false, higher, false}, {"masked", true, false, lower, true}, {"masked, on other products", true, false, lower, false, "0"},
+    };
+    for (const auto &[name, isOn, comesFirst, priority, isGivenBack, refusesMasked] : cases) {
+        Interface interface(host::Settings{{"GICDISABLE", "0"}, {"gicv3.PMHE-release-set-packet", refusesMasked}});
+        interface.restart(false);
+        interface.set(igrpen0, isOn);
+        interface.set(ctlrEL3, tellsMask);
+        interface.answersWrites = false;
+        if (comesFirst)
+            interface.offer(0, priority);
+        interface.set(iccPmr, mask);
+        if (!comesFirst)
+            interface.offer(0, priority);
+        EXPECT_EQ(interface.isGivenBack, isGivenBack) << name;
+    }
+    for (const auto &[offersToGuests, groupsOn] : {std::pair("1", 2u), {"0", 0u}}) {
+        Interface interface(host::Settings{{"GICDISABLE", "0"}, {"gicv3.virtual-lpi-support", offersToGuests}});
+        interface.restart(false);
+        interface.set(ichVmcr, 2);
+        EXPECT_EQ(interface.guestsGroupsOn, groupsOn) << "known to a redistributor that offers interrupts to guests";
+    }
+}
+
+// The groups whose interrupts software deactivates when it clears the active priority of one that it has taken
+TEST(InterfacePermissions, OfClearedPriorities)
+{
+    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0};
+    const struct {
+        State state;
+        bool hasOneState;
+        std::uint64_t group0On, group1On; // ICC_IGRPEN0_EL1 and ICC_IGRPEN1_EL3
+        std::string deactivated;
+    } cases[] = {
+        {firmware, false, 1, 3, "0sn"}, {firmware, false, 0, 3, "n"}, {firmware, true, 1, 3, "0sn"}, {firmware, true, 1, 1, "0n"},
+        {kernel, false, 1, 3, "0sn"}, {kernelWithoutFiqs, false, 1, 3, "n"},
+    };
+    Interface interface;
+    for (const auto &[state, hasOneState, group0On, group1On, deactivated] : cases) {
+        const bool isGroup1 = state.level != el3;
+        interface.restart(hasOneState);
+        interface.offer(isGroup1, 0xC0);
+        EXPECT_EQ(interface.read(state, isGroup1 ? iccIar1 : iar0).value, sharedInterrupt);
+        interface.enter(firmware);
+        interface.set(igrpen0, group0On);
+        interface.set(igrpen1EL3, group1On);
+        interface.write(state, isGroup1 ? ap1r0 : ap0r0, 0);
+        EXPECT_EQ(interface.deactivated(), deactivated) << state.name << hasOneState << group0On << group1On;
     }
 }
 
@@ -388,7 +594,7 @@ TEST(InterfacePermissions, OfNonMaskableInterrupts)
     }
 }
 
-// Without EL3, a Non-secure core can't switch group 0 on for others, unless everybody is in one state.
+// Without EL3, a core can't switch on groups of the other state, unless everybody is in one state.
 TEST(InterfacePermissions, OfGroupsAreAskedWithoutEL3)
 {
     constexpr std::uint32_t el2 = 0x3C9;
@@ -399,6 +605,17 @@ TEST(InterfacePermissions, OfGroupsAreAskedWithoutEL3)
         for (const SysRegEncoding reg : {iccSreEL2, iccSreEL1, igrpen0, iccIgrpen1})
             interface.set(reg, 1);
         EXPECT_EQ(interface.groupsOn, hasOneState ? 3u : 2u);
+    }
+    Interface secureCore(host::Settings{{"GICDISABLE", "0"}, {"has_el3", "0"}, {"has_el2", "0"}});
+    for (const bool hasOneState : {false, true}) {
+        secureCore.begin(hasOneState);
+        for (const SysRegEncoding reg : {iccSreEL1, igrpen0, iccIgrpen1})
+            secureCore.set(reg, 1);
+        EXPECT_EQ(secureCore.groupsOn, hasOneState ? 3u : 5u);
+        secureCore.begin(hasOneState);
+        GICv3::CPUInterface::PageAccess bothGroups{0, 4, true, 3};
+        EXPECT_TRUE(secureCore.interface.accessPage(GICv3::CPUInterface::Page::Own, bothGroups, {}));
+        EXPECT_EQ(secureCore.groupsOn, hasOneState ? 3u : 1u);
     }
 }
 
@@ -419,8 +636,41 @@ TEST(InterfacePermissions, OfTheLowestSwitch)
     }
 }
 
-// Only Non-secure EL1 can switch the system registers off, and then uses those in memory. EL2 can trap lower levels' accesses to these switches,
-// and EL3 can't on some products.
+// Whether Secure and Non-secure EL1 use system registers (-), or find them closed (1): while a switch is off, and when it is on again after they have
+// switched theirs off. Without the higher switches, they can't.
+TEST(InterfacePermissions, OfSwitches)
+{
+    const struct {
+        const char *off;
+        SysRegEncoding reg;
+        const State &owner;
+        std::string now, later;
+    } cases[] = {
+        {"EL3's", iccSreEL3, firmware, "11", "--"}, {"EL2's", iccSreEL2, firmwareForOthers, "-1", "1-"},
+        {"Secure EL1's", iccSreEL1, firmware, "1-", "-1"}, {"Non-secure EL1's", iccSreEL1, firmwareForOthers, "-1", "1-"},
+    };
+    Interface interface;
+    for (const auto &[off, reg, owner, now, later] : cases) {
+        const auto look = [&] {
+            std::string outcomes;
+            for (const State &state : {secureKernel, kernel})
+                outcomes += interface.read(state, iccPmr).handler ? '1' : '-';
+            return outcomes;
+        };
+        interface.restart(false);
+        EXPECT_EQ(look(), "--");
+        interface.enter(owner);
+        interface.set(reg, 8);
+        EXPECT_EQ(look(), now) << off;
+        interface.setBoth(iccSreEL1, 0);
+        interface.enter(owner);
+        interface.set(reg, 9);
+        EXPECT_EQ(look(), later) << off;
+    }
+}
+
+// Only Non-secure EL1 can switch the system registers off, and then uses those in memory. EL3 and EL2 can trap lower levels' accesses to these
+// switches, except on some products.
 TEST(InterfacePermissions, OfSwitchesAreAskedWhereSystemRegistersAreOn)
 {
     constexpr std::uint64_t isOn = 1, allowsLower = 8;
@@ -444,6 +694,62 @@ TEST(InterfacePermissions, OfSwitchesAreAskedWhereSystemRegistersAreOn)
     for (const auto page : {Own, Hypervisor, Guest}) {
         GICv3::CPUInterface::PageAccess access{0, 4, false, 0};
         EXPECT_EQ(interface.interface.accessPage(page, access, {}), page == Guest) << "a guest of the Non-secure kernel, which doesn't use system registers";
+    }
+    Interface openToEL1(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "1"}, {"gicv3.SRE-EL3-enable-RAO", "1"}, {"gicv3.SRE-EL2-enable-RAO", "1"}});
+    openToEL1.interface.reset(true);
+    EXPECT_EQ(openToEL1.read(kernel, iccSreEL1).handler, 0u);
+    openToEL1.set(iccSreEL2, isOn);
+    EXPECT_EQ(openToEL1.read(kernel, iccSreEL1).handler, 0u);
+}
+
+// EL3 keeps the platform's IRQ and FIQ from reaching the core by themselves. With one security state, the highest level below it can do so, too.
+TEST(InterfacePermissions, OfBypassesAreEL3s)
+{
+    constexpr std::uint64_t withoutBypasses = 6;
+    constexpr State hypervisor{"EL2", 0x3C9, nonSecure, 0};
+    for (const auto &[hasEL2, state, reg] : {std::tuple("0", kernel, iccSreEL1), {"1", hypervisor, iccSreEL2}}) {
+        Interface interface(host::Settings{{"GICDISABLE", "0"}, {"gicv3.interrupt-bypass-support", "1"}, {"has_el2", hasEL2}});
+        for (const bool hasOneState : {false, true}) {
+            interface.restart(hasOneState);
+            interface.write(state, reg, withoutBypasses | 1);
+            EXPECT_EQ(interface.read(state, reg).value & withoutBypasses, hasOneState ? withoutBypasses : 0) << state.name;
+        }
+    }
+}
+
+// How many active priorities there are, and so registers for them, can differ between the core and its guests.
+TEST(InterfacePermissions, OfManyPriorities)
+{
+    constexpr SysRegEncoding ap1r1{3, 0, 12, 9, 1};
+    for (const auto &[corePriorities, guestPriorities] : {std::pair("0", "2"), {"2", "0"}}) {
+        Interface interface(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "2"}, {"gicv3.priority-bits", "8"}, {"gicv3.BPR-min", corePriorities},
+                                           {"gicv3.virtual-priority-bits", "8"}, {"gicv3.VBPR-min", guestPriorities}});
+        interface.restart(false);
+        EXPECT_EQ(interface.read(kernel, ap1r1).handler, corePriorities[0] == '0' ? 0u : 1u);
+        EXPECT_EQ(interface.read(guestKernel, ap1r1).handler, guestPriorities[0] == '0' ? 0u : 1u);
+    }
+}
+
+// In Debug state, registers whose accesses EL3 takes are missing while Secure state is closed to debuggers, if the product wants that.
+TEST(InterfacePermissions, OfDebuggers)
+{
+    using Input = V8DebugBackend::Input;
+    const struct {
+        const char *isHidden;
+        bool isOpen;
+        AccessOutcome outcome;
+    } cases[] = {{"1", false, AccessOutcome::Undefined}, {"1", true, AccessOutcome::TrapToEl3}, {"0", false, AccessOutcome::TrapToEl3}};
+    for (const auto &[isHidden, isOpen, outcome] : cases) {
+        Interface interface(host::Settings{{"GICDISABLE", "0"}, {"gicv3.el3_trap_priority_when_secure_debug_disabled", isHidden}});
+        interface.restart(false);
+        interface.enter(kernelWithoutIrqs);
+        V8DebugBackend &debug = *interface.core.debugBackend;
+        debug.lock(false);
+        for (const auto &[input, level] : {std::pair(Input::Enable, true), {Input::SecureEnable, isOpen}, {Input::HaltRequest, true}})
+            debug.setInput(input, level);
+        interface.machine.run(1);
+        ASSERT_TRUE(interface.core.isHalted);
+        EXPECT_EQ(interface.machine.getCore().getSystemRegisters().findRuvelRegister(iccIar1.key())->checkRead(true, 1), outcome) << isHidden << isOpen;
     }
 }
 
@@ -636,6 +942,7 @@ TEST_F(PagePermissions, OfInterrupts)
         Software software;
         bool isGroup1;
         std::string outcomes;
+        std::uint32_t control = 0;
     } cases[] = {
         {"Secure software, group 0", Secure, false, "F=-=-=-== F=-=-=-== F=-=-=-== F=-=-=-== F=~=~=-=-"},
         {"Secure software, group 1", Secure, true, "I~=~=-=== I~=~=-=== I~=~=-=== I~=~=-=== I~~~~--=-"},
@@ -643,16 +950,17 @@ TEST_F(PagePermissions, OfInterrupts)
         {"Non-secure software, group 1", NonSecure, true, "I======~= I~=~=-=== I=~=~=-~= I=~=~=-~= I=~=~=-~-"},
         {"a guest, group 0", Guest, false, "F=-=-==== F=-=-==== F=-=-==== F=-=-==== -~~~~----"},
         {"a guest, group 1", Guest, true, "I~=~===== I~=~===== I~=~===== I~=~===== -~~~~----"},
+        {"a guest, group 1 by the registers for both groups", Guest, true, "I======== I======== I======== I======== -~~~~----", 4},
     };
-    for (const auto &[name, software, isGroup1, expected] : cases) {
+    for (const auto &[name, software, isGroup1, expected, ownControl] : cases) {
         std::string outcomes;
         const Software owner = software == Guest ? Guest : isGroup1 ? NonSecure : Secure;
         for (Page *const page : pages) {
-            const auto begin = [&, software = software, isGroup1 = isGroup1](bool takes) {
+            const auto begin = [&, software = software, isGroup1 = isGroup1, ownControl = ownControl](bool takes) {
                 page->restart();
                 for (const Software each : {Secure, Guest}) {
                     page->write(mask, 0xF8, each);
-                    page->write(control, bothGroups | fiqForGroup0 | splitsEnds, each);
+                    page->write(control, bothGroups | fiqForGroup0 | splitsEnds | (each == software ? ownControl : 0), each);
                 }
                 page->interrupt(isGroup1 || software == Guest);
                 if (software == Guest) {
