@@ -132,6 +132,7 @@ TEST(PerformanceMonitor, CountsApplicationsForSecureKernelsThatAsk)
         std::uint32_t asked;
         std::vector<const char *> inputs; // driven low
         Counted counted;
+        bool isNonSecure = false;
     } cases[] = {
         {"version 8 leaves Secure software out", "QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32, 0, {}, Nothing},
         {"but for applications", "QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32, ofApplications, {}, Applications},
@@ -139,10 +140,14 @@ TEST(PerformanceMonitor, CountsApplicationsForSecureKernelsThatAsk)
         {"their platform can close them", "QOR_Pravo-Dimor", {}, 0, {"spiden", "spniden"}, Nothing},
         {"which leaves applications", "QOR_Pravo-Dimor", {}, ofApplications, {"spiden", "spniden"}, Applications},
         {"unless nobody may be watched", "QOR_Pravo-Dimor", {}, ofApplications, {"dbgen", "niden"}, Nothing},
+        {"as in Non-secure state", "QOR_Pravo-Dimor", {}, 0, {"dbgen", "niden"}, Nothing, true},
+        {"which is open otherwise", "QOR_Pravo-Dimor", {}, 0, {"spiden", "spniden"}, Everything, true},
     };
     for (const auto &test : cases) {
         Pravo32Kernel kernel;
         kernel.set(secureDebug, test.asked);
+        if (test.isNonSecure)
+            kernel.leaveSecureState();
         kernel.set(selection, 0);
         kernel.set(type, cycles);
         kernel.set(enabled, 1);
@@ -578,6 +583,27 @@ TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)
     program.add(5, 5, 7, 4);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program), std::to_string(3 + 2 * 16));
+}
+
+// A counter interrupts while its owner's are on: the guest has two of them.
+TEST(PerformanceMonitor, InterruptsForTheOwnerOfTheCounter)
+{
+    constexpr SysRegEncoding pmintenset{3, 0, 9, 14, 1}, pmovsset{3, 3, 9, 14, 3};
+    constexpr std::uint64_t twoForGuests = 2, hypervisorsOn = 1 << 7;
+    const struct {
+        unsigned counter;
+        bool isGuestOn, isHypervisorOn, interrupts;
+    } cases[] = {{1, true, false, true}, {1, false, true, false}, {2, true, false, false}, {2, false, true, true}};
+    for (const auto &[counter, isGuestOn, isHypervisorOn, interrupts] : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        bool isRequested = false;
+        kq::Signal line;
+        line.setValue.addBehaviour<[](bool *self, kq::Signal::State level) { *self = level == kq::Signal::Set; }>(&isRequested);
+        kq::connectPorts(machine.getModel().findPort("pmuirq", 0), line);
+        for (const auto &[reg, value] : {std::pair{mdcrEL2, twoForGuests | (isHypervisorOn ? hypervisorsOn : 0)}, {pmcr, isGuestOn}, {pmintenset, ~0u}, {pmovsset, 1u << counter}})
+            machine.getCore().getSystemRegisters().debugWriteRegister(reg.key(), value);
+        EXPECT_EQ(isRequested, interrupts) << counter << isGuestOn;
+    }
 }
 
 TEST(PerformanceMonitor, CountsClosedHypervisorsForWhoMayWatchSecureSoftware)

@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdcrEL2{3, 4, 1, 1, 1}, pmscr{3, 0, 9, 9, 0}, pmsirr{3, 0, 9, 9, 3}, pmsfcr{3, 0, 9, 9, 4}, pmblimitr{3, 0, 9, 10, 0},
+constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdcrEL2{3, 4, 1, 1, 1}, pmscr{3, 0, 9, 9, 0}, pmscrEL2{3, 4, 9, 9, 0}, pmsirr{3, 0, 9, 9, 3}, pmsfcr{3, 0, 9, 9, 4}, pmblimitr{3, 0, 9, 10, 0},
     pmbptr{3, 0, 9, 10, 1}, pmbsr{3, 0, 9, 10, 3};
 constexpr std::uint64_t buffer = 0x20000, bufferEnd = 0x40000;
 
@@ -52,8 +52,8 @@ std::vector<Packets> recordsOf(host::Machine &machine, std::uint64_t end)
 void countPulse(unsigned *pulses, kq::Signal::State level) { *pulses += level == kq::Signal::Set; }
 
 struct ProfiledProgram : LeveledProgram {
-    ProfiledProgram(std::uint64_t interval, std::uint64_t filter, std::uint64_t end = bufferEnd, std::uint64_t hypervisorAllows = 0)
-        : LeveledProgram({{mdcrEL3, 3 << 12}, {mdcrEL2, 3 << 12}, {{3, 4, 9, 9, 0}, hypervisorAllows}}) // PMSCR_EL2
+    ProfiledProgram(std::uint64_t interval, std::uint64_t filter, std::uint64_t end = bufferEnd, std::uint64_t hypervisorAllows = 0, std::uint64_t level = el1)
+        : LeveledProgram({{mdcrEL3, 3 << 12}, {mdcrEL2, level == el1 ? 3u << 12 : 0}, {pmscrEL2, hypervisorAllows}}, level)
     {
         set(pmbptr, buffer);
         set(pmsirr, interval);
@@ -135,12 +135,36 @@ TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
         const auto records = program.profile().records;
         EXPECT_EQ(std::ranges::any_of(records, [](const Packets &record) { return record.contains(physicalAddress); }), allowed != 0);
     }
-    for (const std::uint64_t owner : {0, 3}) {
-        LeveledProgram program({{mdcrEL3, 3 << 12}, {mdcrEL2, owner << 12}});
+    const struct {
+        const char *what;
+        std::uint64_t world, ofWorld, owner;
+        const char *outcome;
+    } cases[] = {{"the buffer is the hypervisor's", nonSecure, 3, 0, "1"}, {"the buffer is the guest's", nonSecure, 3, 3, "0"}, {"there is no hypervisor", 0, 1, 0, "0"}};
+    for (const auto &[what, world, ofWorld, owner, outcome] : cases) {
+        LeveledProgram program({{scrEL3, world | lowerIsAArch64}, {mdcrEL3, ofWorld << 12}, {mdcrEL2, owner << 12}});
         program.mrs(5, pmbidr);
         program.extract(5, 5, std::countr_zero(isProhibited), 1);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), owner ? "0" : "1") << "the buffer is the hypervisor's, or the guest's";
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), outcome) << what;
+    }
+}
+
+// Samples of a hypervisor don't name the process that its guest executes.
+TEST(StatisticalProfiling, NamesTheContextOfEachLevel)
+{
+    constexpr std::uint64_t isOn = 2, withContext = 8, el2 = 0x3C9;
+    constexpr unsigned contextEL1 = 0x64, contextEL2 = 0x65;
+    for (const std::uint64_t level : {el1, el2}) {
+        ProfiledProgram program(0x101, 0, bufferEnd, isOn | withContext, level);
+        program.set(pmscr, isOn | withContext);
+        program.loop(1000, 1);
+        if (level == el2)
+            program.set(pmscrEL2, 0);
+        program.finish();
+        const auto records = program.profile().records;
+        ASSERT_FALSE(records.empty());
+        EXPECT_EQ(records[0].contains(contextEL1), level == el1);
+        EXPECT_TRUE(records[0].contains(contextEL2));
     }
 }
 

@@ -18,6 +18,7 @@
 #include <gtest/gtest.h>
 
 #include <optional>
+#include <tuple>
 #include <vector>
 
 static constexpr SysRegEncoding
@@ -875,6 +876,12 @@ TEST(Timers, SomeNeverExpire)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "3") << reason;
     }
+    GuestProgram program;
+    program.set(scrEL3, secureHypervisor);
+    program.set(cnthpsCtl, 1);
+    program.mrs(5, cnthpsCtl);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "5") << "its hypervisor is on";
 }
 
 // The loop needs its condition flags for nothing but the branch.
@@ -902,7 +909,7 @@ TEST(Timers, InterruptLoopsWithTheFlagsOfTheirLastComparison)
 TEST(Timers, CountsAreShiftedForGuestsAlone)
 {
     constexpr SysRegEncoding physicalOffset{3, 4, 14, 0, 6};
-    constexpr std::uint64_t host = 1ull << 34 | 1 << 27, shiftsPhysical = 1 << 12, isAllowed = 1 << 28, mayRead = 3 | 3 << 10;
+    constexpr std::uint64_t host = 1ull << 34 | 1 << 27, shiftsPhysical = 1 << 12, isAllowed = 1 << 28, mayRead = 3 | 3 << 10, el2 = 0x3C9;
     const struct {
         const char *who;
         SysRegEncoding count;
@@ -911,12 +918,14 @@ TEST(Timers, CountsAreShiftedForGuestsAlone)
     } cases[] = {
         {"a guest", cntpct, isAllowed, 0, el1, "1"},
         {"... whose hypervisor may not do that", cntpct, 0, 0, el1, "0"},
+        {"the hypervisor itself", cntpct, isAllowed, 0, el2, "0"},
+        {"Secure software, which has no hypervisor", cntpct, isAllowed | nonSecure, 0, el1, "0"},
         {"a host's application", cntpct, isAllowed, host, el0, "0"},
         {"a guest's virtual count", cntvct, 0, 0, el1, "1"},
         {"that of a host's application", cntvct, 0, host, el0, "0"},
     };
     for (const auto &test : cases) {
-        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | test.monitor}, {hcrEL2, 1ull << 31 | test.hypervisor}, {cnthctl, mayRead | shiftsPhysical},
+        LeveledProgram program({{scrEL3, (nonSecure | lowerIsAArch64) ^ test.monitor}, {hcrEL2, 1ull << 31 | test.hypervisor}, {cnthctl, mayRead | shiftsPhysical},
                                 {physicalOffset, 1ull << 40}, {cntvoff, 1ull << 40}}, test.level);
         program.mrs(5, test.count);
         program.extract(5, 5, 63, 1);
@@ -925,13 +934,37 @@ TEST(Timers, CountsAreShiftedForGuestsAlone)
     }
 }
 
-TEST(Timers, OnlyThoseOfRealmsCanBeHeldBack)
+// The offset of the physical count also shifts the timers that guests may use, even if their hypervisor or firmware sets them: a time that has
+// passed then lies ahead again.
+TEST(Timers, ShiftOnlyThoseOfGuests)
+{
+    constexpr std::uint64_t isAllowed = 1 << 28, shiftsPhysical = 1 << 12, secureHypervisor = 1 << 18, el2 = 0x3C9, el3 = 0x3CD;
+    const struct {
+        const char *name;
+        std::uint32_t op1;
+        std::uint64_t world, level;
+        const char *control;
+    } timers[] = {{"CNTP", 3, nonSecure, el2, "1"}, {"CNTHP", 4, nonSecure, el2, "5"}, {"CNTPS", 7, secureHypervisor, el3, "1"}, {"CNTPS without a hypervisor", 7, 0, el3, "5"}};
+    for (const auto &[name, op1, world, level, control] : timers)
+        for (const bool isRelative : {false, true}) {
+            const SysRegEncoding ctl{3, op1, 14, 2, 1}, cntpoff{3, 4, 14, 0, 6};
+            LeveledProgram program({{scrEL3, world | lowerIsAArch64 | isAllowed}, {cnthctl, shiftsPhysical}, {cntpoff, 1ull << 40}}, level);
+            program.set({3, op1, 14, 2, isRelative ? 0u : 2u}, isRelative ? ~0u : 0);
+            program.set(ctl, 1);
+            program.mrs(5, ctl);
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}, {"ecv_support_level", "2"}}), control) << name << (isRelative ? "_TVAL" : "_CVAL");
+        }
+}
+
+TEST(Timers, OnlyThoseOfRealmsAndTheirFirmwareCanBeHeldBack)
 {
     constexpr SysRegEncoding isr{3, 0, 12, 1, 0}, cntpCval{3, 3, 14, 2, 2};
     constexpr std::uint64_t holdsBack = 1 << 19, realm = 1ull << 62;
     const host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}, {"GICDISABLE", "1"}};
-    for (const auto &[world, isPending] : {std::pair{std::uint64_t{0}, "1"}, {realm, "0"}}) {
-        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | world}, {cnthctl, 3 | holdsBack}});
+    constexpr std::uint64_t el3 = 0x3CD;
+    for (const auto &[world, level, isPending] : {std::tuple{std::uint64_t{0}, el1, "1"}, {realm, el1, "0"}, {std::uint64_t{0}, el3, "0"}}) {
+        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | world}, {cnthctl, 3 | holdsBack}}, level);
         program.set(cntpCval, 0);
         program.set(cntpCtl, 1);
         program.isb();
