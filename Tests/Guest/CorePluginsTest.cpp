@@ -655,6 +655,42 @@ TEST(CorePlugins, ChangeRegistersThatAProgramUsesAlready)
     EXPECT_EQ(machine.getCore().getState().readRegisterByIndex(6), 6u);
 }
 
+// Whether Non-secure software reads (r) and writes (w) a register at EL0 and at EL1, while a plug-in that stands in front of it refuses reads, and
+// while it refuses writes
+TEST(CorePlugins, CloseRegistersButOpenNone)
+{
+    struct Gate final : kq::RegisterInterceptor {
+        kq::RegisterAccess check(bool isWrite, bool, unsigned) override { return isWrite == refusesWrites ? kq::RegisterAccess::Undefined : kq::RegisterAccess::Allowed; }
+        bool refusesWrites = false;
+    } gate;
+    const auto accessesOf = [&](auto &reg, auto... bank) {
+        std::string accesses;
+        for (const unsigned level : {0, 1})
+            for (const bool refusesWrites : {false, true}) {
+                gate.refusesWrites = refusesWrites;
+                accesses += reg.checkRead(bank..., true, level) == AccessOutcome::Allowed ? 'r' : '-';
+                accesses += reg.checkWrite(bank..., true, level) == AccessOutcome::Allowed ? 'w' : '-';
+            }
+        return accesses;
+    };
+    const auto load = [](host::Machine &machine, Plugin<Supervisor> &plugin) -> kq::ExtensibleCore & {
+        EXPECT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        return Supervisor::latest->core;
+    };
+    const std::string open = "----rwrw", gated = "-----wr-";
+    Plugin<Supervisor> plugin, otherPlugin;
+    host::Machine machine("QOR_Sarnv8-A_MP", {}), other("QOR_Pravo-Dimorx1", {});
+    EXPECT_TRUE(load(machine, plugin).interceptRegister({"TPIDR_EL1", tpidrEL1.op0, tpidrEL1.op1, tpidrEL1.crn, tpidrEL1.crm, tpidrEL1.op2, 1}, gate));
+    EXPECT_EQ(accessesOf(*machine.getCore().getSystemRegisters().findRuvelRegister(tpidrEL1.key())), gated);
+
+    constexpr Cp15Encoding tpidrprw = ChangedRegisters::narrow;
+    EXPECT_TRUE(load(other, otherPlugin).interceptCoprocessorRegister({.name = "TPIDRPRW", .crn = tpidrprw.crn, .opc1 = tpidrprw.opc1, .crm = tpidrprw.crm, .opc2 = tpidrprw.opc2,
+                                                                        .lowestLevel = 1, .copy = kq::CoprocessorRegisterName::Copy::NonSecure}, gate));
+    SystemRegister<std::uint32_t> &reg = *other.getCore().getSystemRegisters().findRegister32(tpidrprw);
+    EXPECT_EQ(accessesOf(reg, 0u), open) << "the Secure copy";
+    EXPECT_EQ(accessesOf(reg, 1u), gated) << "the Non-secure copy";
+}
+
 TEST(CorePlugins, AddCoprocessorsToSmallCores)
 {
     constexpr unsigned usageFault = 6, noCoprocessor = 8;
