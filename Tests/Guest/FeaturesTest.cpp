@@ -336,6 +336,24 @@ TEST(Features, SignPointersWithKeysThatCount)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}, {"has_delayed_sysreg", isLate ? "1" : "0"}}), isLate ? "5" : "9");
 }
 
+TEST(Features, SignValuesWithAKeyOfTheirOwn)
+{
+    constexpr SysRegEncoding keyLow{3, 0, 2, 3, 0};
+    GuestProgram program;
+    program.mov(0, 42);
+    program.mov(1, 0x1000);
+    program.word(0x9AC13006); // pacga x6, x0, x1
+    program.set(keyLow, 7);
+    program.isb();
+    program.word(0x9AC13007); // pacga x7, x0, x1
+    program.mov(5, 0);
+    program.subtract(6, 6, 7);
+    program.branchIfZero(6, program.here() + 8);
+    program.mov(5, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}}), "1");
+}
+
 TEST(Features, CheckWhatTheyHaveSigned)
 {
     constexpr SysRegEncoding keyLow[] = {{3, 0, 2, 1, 0}, {3, 0, 2, 1, 2}}, sctlrEL3{3, 6, 1, 0, 0};

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::uint32_t off = 0, on = 8;
-constexpr SysRegEncoding powerControl{3, 0, 15, 2, 7}; // CPUPWRCTLR_EL1
+constexpr SysRegEncoding powerControl{3, 0, 15, 2, 7}, otherControl{3, 0, 15, 1, 0}; // CPUPWRCTLR_EL1 and CPUACTLR_EL1
 constexpr std::uint64_t starts = 0x9000;
 
 // Counts its starts, lets the controller switch the core off, if asked to, and waits.
@@ -27,6 +27,7 @@ GuestProgram sleeper(bool allowsPowerDown)
     program.addConstant(2, 2, 1);
     program.store(2, 1);
     program.set(powerControl, allowsPowerDown);
+    program.set(otherControl, !allowsPowerDown);
     program.word(0xD503207F); // WFI
     program.branch(program.here() - 4);
     return program;
@@ -111,6 +112,7 @@ TEST(PowerChannel, LeavesACoreOnThatDoesNotWantToGoOff)
     Controller controller(machine);
     sleeper(false).loadInto(machine);
     machine.run(1000);
+    EXPECT_NE(controller.wanted, 1u << off);
     EXPECT_FALSE(controller.request(off));
 }
 

@@ -143,9 +143,10 @@ TEST_F(ClusterTest, KeepsTheInterruptRegistersWhereNonSecureSoftwareFindsThem)
     constexpr struct {
         const char *alias, *peripherals;
         std::uint64_t place;
-    } cases[] = {{"0", "0x13080040", 0x13080000}, {"0x14000010", "0x13080000", 0x14000000}};
-    for (const auto &[alias, peripherals, place] : cases) {
-        build({{"internal_vgic", "1"}, {"has_el3", "0"}, {"non_secure_vgic_alias_when_ns_only", alias}, {"PERIPHBASE", peripherals}});
+        const char *hasEL3;
+    } cases[] = {{"0", "0x13080040", 0x13080000, "0"}, {"0x14000010", "0x13080000", 0x14000000, "0"}, {"0x14000010", "0x13080000", 0x13080000, "1"}};
+    for (const auto &[alias, peripherals, place, hasEL3] : cases) {
+        build({{"internal_vgic", "1"}, {"has_el3", hasEL3}, {"non_secure_vgic_alias_when_ns_only", alias}, {"PERIPHBASE", peripherals}});
         EXPECT_EQ(qx::TestMaster(*core(0).state->memory->getBusPort(true)).read32(place + identification), 0x43Bu) << alias;
         cluster.reset();
     }
