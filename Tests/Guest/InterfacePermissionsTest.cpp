@@ -470,6 +470,21 @@ TEST(InterfacePermissions, OfGuestsWithPhysicalInterrupts)
     }
 }
 
+// If a hypervisor uses registers in memory, its guest ends the interrupts of Non-secure software even if firmware takes them first.
+TEST(InterfacePermissions, OfGuestsWhoseHypervisorUsesRegistersInMemory)
+{
+    Interface interface;
+    interface.restart(false);
+    interface.set(ichHcr, 1);
+    interface.set(ichVmcr, 0xF8000003);
+    interface.set(ichLr0, isPendingForGuest | 1ull << 61 | std::uint64_t{sharedInterrupt} << 32 | sharedInterrupt); // with an interrupt behind it
+    interface.set(iccSreEL2, 0);
+    interface.enter({"", el1, nonSecure | irqsToEL3 | fiqsToEL3, fiqsToEL2 | irqsToEL2});
+    for (GICv3::CPUInterface::PageAccess access : {GICv3::CPUInterface::PageAccess{0xC, 4, false, 0}, {0x10, 4, true, sharedInterrupt}})
+        EXPECT_TRUE(interface.interface.accessPage(GICv3::CPUInterface::Page::Guest, access, {.security = GICv3::nonSecure}));
+    EXPECT_EQ(interface.deactivated(), "n");
+}
+
 // An offered interrupt goes back to the redistributor if its group is off, or if it is masked while the redistributor doesn't know the mask yet.
 TEST(InterfacePermissions, OfOffers)
 {

@@ -722,9 +722,12 @@ void CPUInterface::deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rig
         deactivate(id, rights, by);
 }
 
-// The groups whose interrupts software may deactivate: not those that a higher exception level takes.
+// The groups whose interrupts software may deactivate: not those that a higher exception level takes. If the hypervisor uses registers in memory,
+// its guests may deactivate those of Non-secure software wherever they are taken.
 GroupFlags CPUInterface::deactivationRights(bool forGuest) const
 {
+    if (forGuest && !usesSystemRegisters(2, true))
+        return {distributorHasNoSecurity, false, true};
     const bool secureGroup1 = !distributorHasNoSecurity;
     if (isAtEL3())
         return {true, secureGroup1, true};
