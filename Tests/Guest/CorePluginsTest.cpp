@@ -691,6 +691,41 @@ TEST(CorePlugins, CloseRegistersButOpenNone)
     EXPECT_EQ(accessesOf(reg, 1u), gated) << "the Non-secure copy";
 }
 
+TEST(CorePlugins, AskTheCoresOwnRules)
+{
+    constexpr SysRegEncoding hfgrtr{3, 4, 1, 1, 4}, hfgwtr{3, 4, 1, 1, 5};
+    constexpr std::uint64_t hasFineGrainedTraps = 1 << 27;
+    struct : kq::ExtensionRegister {
+        std::uint64_t read() override { return 0; }
+        bool write(std::uint64_t) override { return true; }
+    } trapped;
+    using enum kq::RegisterAccess;
+    const struct {
+        const char *rule;
+        kq::RegisterAccess read, write;
+    } cases[] = {
+        {"HFGR_ICC_IGRPENn_EL1", TrappedToEL2, Allowed}, {"HFGR_nTPIDR2_EL0", TrappedToEL2, TrappedToEL2},
+        {"cp15sdisable", Allowed, Undefined}, {"cp15sdisable2", Allowed, Allowed}, {"unknown", Allowed, Allowed},
+    };
+    for (const bool hasTraps : {false, true}) {
+        LeveledProgram program;
+        if (hasTraps)
+            program = LeveledProgram({{scrEL3, nonSecure | lowerIsAArch64 | hasFineGrainedTraps}, {hfgrtr, 1ull << 39}, {hfgwtr, 0}});
+        program.branch(program.here());
+        Plugin<Supervisor> plugin;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"has_qor_v8-6", hasTraps ? "1" : "0"}, {"cpu0.CP15SDISABLE", "1"}});
+        program.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_TRUE(Supervisor::latest->core.addRegister({"TPIDR2_EL0", 3, 3, 13, 0, 5, 0}, trapped));
+        machine.run(1000);
+        for (const auto &[rule, read, write] : cases) {
+            const bool isTrap = std::string_view(rule).starts_with("HFGR") && !hasTraps;
+            EXPECT_EQ(Supervisor::latest->core.ask(rule, false, true, 1), isTrap ? Allowed : read) << rule;
+            EXPECT_EQ(Supervisor::latest->core.ask(rule, true, true, 1), isTrap ? Allowed : write) << rule;
+        }
+    }
+}
+
 TEST(CorePlugins, AddCoprocessorsToSmallCores)
 {
     constexpr unsigned usageFault = 6, noCoprocessor = 8;

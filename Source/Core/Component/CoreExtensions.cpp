@@ -504,16 +504,14 @@ bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName 
     return name.bits == 64 ? intercept(CoprocessorPlace<std::uint64_t>(*registers, name)) : intercept(CoprocessorPlace<std::uint32_t>(*registers, name));
 }
 
-kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool nonSecure, unsigned level)
+kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool, unsigned)
 {
     using enum kq::RegisterAccess;
     if (!registers)
         return Allowed;
     const std::string_view name = rule;
-    if (name == "cp15sdisable" || name == "cp15sdisable2") {
-        SystemRegisterAccessControl &lock = *(name == "cp15sdisable" ? registers->secureLock : registers->secureLock2);
-        return isWrite && lock.checkWrite(nonSecure, level) != AccessOutcome::Allowed ? Undefined : Allowed;
-    }
+    if (name == "cp15sdisable" || name == "cp15sdisable2")
+        return isWrite && (name == "cp15sdisable" ? registers->cp15sDisable : registers->cp15sDisable2) ? Undefined : Allowed;
     constexpr std::pair<std::string_view, unsigned> traps[] = {{"HFGR_ICC_IGRPENn_EL1", 39}, {"HFGR_nSMPRI_EL1", 54}, {"HFGR_nTPIDR2_EL0", 55}};
     const auto trap = std::ranges::find(traps, name, &std::pair<std::string_view, unsigned>::first);
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
