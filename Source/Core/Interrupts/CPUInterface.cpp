@@ -346,7 +346,7 @@ void CPUInterface::sendEnables()
     write.set(11, 4, Command::PhysicalInterfaceEnables);
     write.set(16, enabled.group0 && !(isSingleState && isNonSecureCore && !sharesGroups));
     write.set(17, enabled.nonSecureGroup1 && !(isSingleState && !isNonSecureCore && !sharesGroups));
-    write.set(18, enabled.secureGroup1 && !sharesGroups && !(isSingleState && isNonSecureCore));
+    write.set(18, enabled.secureGroup1 && !sharesGroups); // a Non-secure core has no register that enables this group
     submit(writes, write);
 }
 
@@ -405,7 +405,7 @@ bool CPUInterface::isNonSecureBank() const
 {
     if (lateWriter)
         return lateWriter->isNonSecure;
-    return core.exceptionLevel == 3 ? hasBit(core.scr, Scr::NS) : core.nonSecure;
+    return hasBit(core.scr, Scr::NS);
 }
 
 bool CPUInterface::hasSecurity() const
