@@ -143,6 +143,9 @@ TEST(PPUv1, StaysOffWhileLocked)
     platform.write(PWPR, off | dynamic | locked);
     EXPECT_EQ(platform.read(PWSR), off | dynamic | locked);
     EXPECT_EQ(platform.read(ISR), 0x20u);
+    platform.write(ISR, 0x20);
+    platform.write(PWPR, off | dynamic | locked);
+    EXPECT_EQ(platform.read(ISR), 0u) << "software knows that it is locked";
     platform.device.pactive(1 << on);
     EXPECT_EQ(platform.mode(), off);
     platform.write(UNLK, 1);
@@ -269,6 +272,17 @@ TEST(PPUv1, LetsTheDeviceChooseAsSoonAsItMay)
     platform.write(PWPR, fullRetention | dynamic);
     platform.wake.drive(true);
     EXPECT_EQ(platform.mode(), on);
+}
+
+// The unit still waits to take the device down when software writes a dynamic policy that the device is ready for.
+TEST(PPUv1, FinishesWhatItWaitsForBeforeTheDeviceChooses)
+{
+    Platform platform({{"default_power_state_on", "true"}, {"mem_ret", "2"}});
+    platform.device.pactive(1 << memoryRetention);
+    platform.write(PWPR, off);
+    EXPECT_EQ(platform.read(PWSR), on);
+    platform.write(PWPR, memoryRetention | dynamic);
+    EXPECT_EQ(platform.read(PWSR), memoryRetention);
 }
 
 TEST(PPUv1, AnswersWholeRegistersOnly)
