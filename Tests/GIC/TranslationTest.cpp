@@ -55,6 +55,14 @@ TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
     enqueue({0x01, own, Second, 0}); // MOVI
     EXPECT_EQ(cores[1].offered, none);
     EXPECT_EQ(read(service) >> 31, 0u) << "the service is on";
+    EXPECT_EQ(cores[1].take(), interrupt);
+    EXPECT_EQ(read(service) >> 31, 0u) << "though it has nothing to do";
+
+    write(service, 0);
+    write(translater, own);
+    setEvent();
+    EXPECT_EQ(cores[1].offered, none) << "the service is off";
+    write(service, 1);
     EXPECT_EQ(cores[1].offered, interrupt);
 }
 
@@ -145,9 +153,40 @@ TEST_F(TranslationTest, CachedMessagesReachMemoryWhenInvalidated)
     EXPECT_EQ(updates, 2u);
 }
 
+struct FollowedMessagesTest : TranslationTest {
+    FollowedMessagesTest() : TranslationTest({{"trace-speculative-lpi-property-update", "1"}}) {}
+};
+
+TEST_F(FollowedMessagesTest, TellTraceToolsWhenTheyAreSwitched)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    kq::ComponentTrace &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    std::uint64_t kept = 0, discarded = 0;
+    traces.FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Update")->RegisterCounter64(&kept);
+    traces.FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Discard")->RegisterCounter64(&discarded);
+    for (const std::uint8_t settings : {isOn, static_cast<std::uint8_t>(isOn & ~1)}) {
+        memory[properties + interrupt - firstMessage] = settings;
+        command({0x0C, own, 0, 0}); // INV
+        EXPECT_EQ(kept, 1u);
+        EXPECT_EQ(discarded, settings != isOn);
+    }
+}
+
 struct UncachedMessagesTest : TranslationTest {
     UncachedMessagesTest() : TranslationTest({{"LPI-cache-type", "0"}}) {}
 };
+
+TEST_F(UncachedMessagesTest, AreLostWhereMessagesAreOff)
+{
+    constexpr std::uint64_t table = 0xC0000, third = 3;
+    write64(farCore + 0x70, properties | 15);
+    write64(farCore + 0x78, table);
+    command({0x09, 0, valid | farCore | third, 0});                            // MAPC
+    command({0x0A, std::uint64_t{interrupt} << 32 | (own + 1), third, 0}); // MAPTI
+    write(translater, own + 1);
+    EXPECT_EQ(memory[table + interrupt / 8], 0);
+}
 
 TEST_F(UncachedMessagesTest, ArePendingInMemory)
 {
@@ -166,6 +205,10 @@ struct SwitchableMessagesTest : TranslationTest {
 TEST_F(SwitchableMessagesTest, StayAwayWhileTheyAreOff)
 {
     write(translater, own);
+    constexpr std::uint32_t otherGroups = 0x35;
+    write(distributor + control, otherGroups);
+    EXPECT_EQ(cores[0].offered, none) << "they are in Non-secure group 1";
+    write(distributor + control, otherGroups | 2);
     ASSERT_EQ(cores[0].offered, interrupt);
     write(firstCore, 0);
     ASSERT_EQ(cores[0].offered, none);
@@ -177,6 +220,21 @@ TEST_F(SwitchableMessagesTest, StayAwayWhileTheyAreOff)
     EXPECT_EQ(cores[0].offered, none) << "when their properties have changed";
     write(firstCore, 1);
     EXPECT_EQ(cores[0].offered, interrupt);
+}
+
+// Software may use the table of pending messages for something else.
+TEST_F(SwitchableMessagesTest, LeaveMemoryAloneWhileTheyAreOff)
+{
+    std::uint8_t &byte = memory[pendingTable + interrupt / 8];
+    write(translater, own);
+    write(firstCore, 0);
+    EXPECT_NE(byte, 0);
+    byte = 0;
+    write64(firstCore + 0xA0, interrupt); // GICR_INVLPIR
+    EXPECT_EQ(byte, 0);
+    for (const std::uint32_t sleep : {2, 3})
+        write(firstCore + waker, sleep);
+    EXPECT_EQ(byte, 0);
 }
 
 struct VersionFourOneTest : TranslationTest {
@@ -277,7 +335,7 @@ TEST_F(TranslationTest, TraceToolsFollowAMessage)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
 
-// Controllers with error records stop at a wrong command, until software has corrected it.
+// Controllers with error records stop at a wrong command, until software has corrected it. Wrong commands for guests don't stop them.
 TEST_F(GuestsTest, WrongCommandsStopTheServiceOfSomeProducts)
 {
     constexpr std::uint64_t service = distributor + 0x40000, written = service + 0x88, done = service + 0x90, functions = service + 0x20, record = distributor + 0x20000 + 13 * 64, details = record + 0x20;
@@ -289,7 +347,7 @@ TEST_F(GuestsTest, WrongCommandsStopTheServiceOfSomeProducts)
     write64(service + 0x80, valid | queue);
     write(functions, recordsMost);
     write(service, 1);
-    const std::uint64_t commands[] = {0x08, 31, valid | 0x70000, 0, 0x08, 7, valid | 0x70000, 0}; // MAPD
+    const std::uint64_t commands[] = {0x08, 31, valid | 0x70000, 0, 0x08, 7, valid | 0x70000, 0, 0x25, std::uint64_t{guest} << 32, 0, 0}; // MAPD, MAPD, VSYNC
     std::memcpy(&memory[queue], commands, end = sizeof commands);
     write64(written, end);
     EXPECT_EQ(read(done), 0 | stopped);
