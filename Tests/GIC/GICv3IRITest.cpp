@@ -14,9 +14,22 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <sstream>
 #include <unistd.h>
 
 using namespace gicTest;
+
+struct WakeListener {
+    explicit WakeListener(kq::Component &controller, std::uint32_t core)
+    {
+        wake.setValue.addBehaviour<&WakeListener::set>(this);
+        kq::connectPorts(controller.findPort("wake_request", core), wake);
+    }
+    void set(kq::Signal::State level) { isWoken = level == kq::Signal::Set; }
+
+    kq::Signal wake;
+    bool isWoken = false;
+};
 
 TEST_F(GICv3IRITest, HasEachCoresRegistersWhereTheyWereAskedFor)
 {
@@ -126,25 +139,52 @@ TEST_F(ChoosyCoresTest, LeaveToOthersWhatTheyDeclineOrSwitchOff)
     EXPECT_EQ(cores[first].take(), id);
 }
 
+// Software chooses by GICD_CTLR.E1NWF whether an interrupt for any core wakes one when all of them sleep.
+TEST_F(ChoosyCoresTest, AreWokenByInterruptsForAnyIfSoftwareWants)
+{
+    constexpr unsigned id = 90;
+    constexpr std::uint32_t on = 0x37, wakesForAny = 1 << 7;
+    const WakeListener listeners[] = {WakeListener(*gic, 0), WakeListener(*gic, 1), WakeListener(*gic, 2)};
+    write(distributor + routers + 8 * id, anyCore);
+    for (const std::uint64_t frame : frames)
+        write(frame + waker, 2);
+    for (const std::uint32_t wakes : {0u, wakesForAny}) {
+        write(distributor + control, on | wakes);
+        makePending(id);
+        EXPECT_EQ(std::ranges::count(listeners, true, &WakeListener::isWoken), wakes ? 1 : 0);
+    }
+}
+
 // An interrupt waits behind another one for a core when software moves it to a group that the core declines.
 TEST_F(ChoosyCoresTest, DontKeepWhatChangesItsGroup)
 {
     constexpr unsigned urgent = 40, id = 41;
-    constexpr std::uint32_t declinesGroup1 = 1 << 25, others = 5;
-    for (const bool declines : {false, true}) {
-        write(farCore + waker, 2);
-        write(distributor + groups + 4, 0);
+    constexpr std::uint64_t modifiers = 0xD00;
+    const struct {
+        std::uint64_t reg;
+        std::uint32_t declined, others; // bits of GICR_CTLR, and the groups that the core's interface has on
+        bool declines;
+    } cases[] = {{groups, 1 << 25, 5, false}, {groups, 1 << 25, 5, true}, {modifiers, 1 << 26, 3, false}, {modifiers, 1 << 26, 3, true}};
+    for (const auto &[reg, declined, others, declines] : cases) {
+        for (const std::uint64_t other : {secondCore, farCore})
+            write(other + waker, 2);
+        write(firstCore, 0);
+        for (const std::uint64_t each : {groups, modifiers})
+            write(distributor + each + 4, 0);
         write(distributor + routers + 8 * id, anyCore);
         write(distributor + priorities + id, 0x80, false, 0);
         makePending(urgent);
         makePending(id);
         ASSERT_EQ(cores[0].offered, urgent);
+        write(secondCore + waker, 0);
+        cores[1].enableGroups();
         if (declines)
-            write(firstCore, declinesGroup1);
+            write(firstCore, declined);
         else
             cores[0].enableGroups(others);
-        write(distributor + groups + 4, 1u << id % 32);
-        EXPECT_EQ(cores[1].offered, id) << declines;
+        EXPECT_EQ(cores[1].offered, none);
+        write(distributor + reg + 4, 1u << id % 32);
+        EXPECT_EQ(cores[1].offered, id) << std::hex << reg << declines;
         write(distributor + pending + 0x80 + 4, ~0u);
         cores[0].enableGroups();
     }
@@ -162,6 +202,10 @@ TEST_F(ChoosyCoresTest, HaveNoSecureGroup1WithOneSecurityState)
     write(distributor + control, 1 << 6);
     write(firstCore, declinesAll);
     EXPECT_EQ(read(firstCore), declinesAll & ~declinesSecureGroup1);
+    for (const std::uint64_t reg : {0xD00, 0xE00}) { // GICR_IGRPMODR0, GICR_NSACR
+        write(firstCore + privateFrame + reg, 1);
+        EXPECT_EQ(read(firstCore + privateFrame + reg), 0u) << std::hex << reg;
+    }
     write(distributor + 0x50, 40); // GICD_SETSPI_SR
     EXPECT_EQ(read(distributor + pending + 4), 0u);
 }
@@ -210,6 +254,7 @@ TEST(GICv3Routing, TellsUsersWhichValuesTheControllerCannotHold)
         make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {parameter, value}, {"A3-affinity-supported", "0"}, {"has-gicv4.1", "1"}, {"virtual-lpi-support", "1"}});
         EXPECT_NE(testing::internal::GetCapturedStdout().find(message), std::string::npos) << parameter;
     }
+    EXPECT_THROW(make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {"irouter-mask-values", "40=*"}}), std::runtime_error);
 }
 
 struct OnePropertyTableTest : GICv3IRITest {
@@ -293,18 +338,6 @@ TEST_F(GICv3IRITest, TheBestInterruptIsOfferedAndOthersWait)
     EXPECT_EQ(cores[0].take(), low);
     EXPECT_EQ(cores[0].offered, none);
 }
-
-struct WakeListener {
-    explicit WakeListener(kq::Component &controller, std::uint32_t core)
-    {
-        wake.setValue.addBehaviour<&WakeListener::set>(this);
-        kq::connectPorts(controller.findPort("wake_request", core), wake);
-    }
-    void set(kq::Signal::State level) { isWoken = level == kq::Signal::Set; }
-
-    kq::Signal wake;
-    bool isWoken = false;
-};
 
 TEST_F(GICv3IRITest, SleepingCoresAreWoken)
 {
@@ -449,7 +482,9 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         {"gic.rd_0_0_0_0", "GICv3-PITS.TrackSent", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackActive", 1}, {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGI_Dropped", 1},
         {"gic.rd_0_0_0_0", "GICv3_Redistributor_Comms_ReceiveBelow", 1}, {"gic.rd_tl", "GICv3_RegUpdated32", 2},
         {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGIDiscardedDueToInvalidTarget", 2}, {"gic.rd_tl", "ArchMsg.Warning.GICv3_SGIDiscardedDueToInvalidTarget", 0},
-        {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_SPISpecifiedOutOfRange", 1},
+        {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_SPISpecifiedOutOfRange", 1}, {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_NSWriteToSecureInterrupt", 0},
+        {"gic.rd_tl", "GICv3_InterruptSetReservedGroup", 0}, {"gic.rd_0_0_0_1", "GICv3_InterruptSetReservedGroup", 0},
+        {"gic.rd_tl", "ArchMsg.Warning.GICv3_CFGSDISABLE_unsupported", 1},
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
@@ -457,8 +492,14 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     makePending(id);
     makePending(id);
     makePending(absent);
-    for (const unsigned routed : {absent, 1020u})
+    for (const unsigned routed : {id, absent, 1020u})
         read(distributor + routers + 8 * routed);
+    for (const std::uint64_t reg : {groups, enables, pending})
+        write(secondCore + privateFrame + reg, 1 << 20);
+    kq::Signal lock;
+    kq::connectPorts(lock, gic->findPort("cfgsdisable"));
+    for (const bool level : {true, false})
+        lock.drive(level);
     read(distributor + enables);
     cores[0].take();
     Command send(Command::GenerateSGI); // of group 0, to the first core, where this interrupt is in another group
@@ -509,6 +550,44 @@ TEST_F(GICv3IRITest, SoftwareSendsTheInterruptsThatItMay)
         }
         EXPECT_EQ(read(secondCore + privateFrame + pending), expected) << isNonSecure << ' ' << reg << ' ' << permission << hasOneState;
         write(secondCore + privateFrame + clearing, all);
+    }
+}
+
+// Secure software sends to the wrong group: by a system register, and by that of version 2 if Secure interrupts are as there.
+TEST(GICv3SentInterrupts, TellTraceToolsWhatTheyAreWhenTheyAreDropped)
+{
+    constexpr unsigned id = 5;
+    constexpr std::uint64_t modifiers = 0xD00, send = 0xF00;
+    constexpr std::uint32_t allRouted = 0x30, onlyNonSecureRouted = 0x20, toOthers = 1 << 24, asGroup1 = 1 << 15;
+    const struct {
+        std::uint32_t routing;
+        bool isOn;
+        const char *told; // for each way to send: whether the interrupt is enabled, and whether it is in a group 1
+    } rows[] = {{allRouted, true, "sent 11 "}, {allRouted, false, "sent 01 "}, {onlyNonSecureRouted, true, "sent 10 to all 10 "}, {onlyNonSecureRouted, false, "sent 00 to all 00 "}};
+    for (const auto &[routing, isOn, expected] : rows) {
+        struct Controller final : GICv3IRITest {
+            explicit Controller(std::uint32_t routing) : GICv3IRITest({}, routing) {}
+            void TestBody() override {}
+        } system(routing);
+        kq::OskiMap interfaces;
+        system.gic->populateOskiMap(interfaces, "");
+        auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_1"));
+        std::ostringstream told;
+        const auto listen = [&](const char *source, const char *name) {
+            return kq::TraceListener(*traces.FindTraceSource(source), [&told, name](const kq::TraceEvent &event) { told << name << ' ' << event.number("ENABLED") << event.number("INTERRUPT_NS") << ' '; });
+        };
+        const auto sent = listen("ArchMsg.Warning.GICv3_SGI_Dropped", "sent"), toAll = listen("ArchMsg.Warning.GICv3_SGI_GICD_SGIR_BRoadcast_Dropped", "to all");
+        for (std::uint32_t i = 0; i < 2; ++i)
+            system.cores[i].comms.setAXIMasterID(i);
+        system.write(secondCore + privateFrame + modifiers, 1 << id); // without effect on interrupts of version 2
+        system.write((routing == allRouted ? secondCore + privateFrame : distributor) + enables, isOn << id, false, 2, 1);
+        Command command(Command::GenerateSGI);
+        command.set(5, 4, Command::SGI0R);
+        command.set(15, 12, id);
+        command.set(31, 16, 1 << 1);
+        system.cores[0].comms.send(command);
+        system.write(distributor + send, toOthers | asGroup1 | id);
+        EXPECT_EQ(told.str(), expected) << std::hex << routing << isOn;
     }
 }
 
@@ -595,18 +674,24 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
         {enables, false, false, 0x30, nullptr}, {enables, false, false, 0, "GICR_ISENABLER0"}, {enables, true, true, 0, "GICR_ISENABLER0"}, {enables, true, true, 0x30, nullptr},
         {groups, false, false, 0, nullptr},     {active, false, false, 0, nullptr},             {active, false, true, 0, "GICR_ISACTIVER0"},    {priorities + 20, false, false, 0x20, "GICR_IPRIORITYR5"},
         {kinds + 4, false, false, 0, "GICR_ICFGR1"}, {modifiers, false, false, 0x30, nullptr},
+        {0xE00, false, true, 0, "GICR_NSACR"},
     };
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::string told;
+    bool isByNonSecure = false;
     const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0"))
-                                          .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
+                                          .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) {
+        told = event.text("REG_NAME");
+        EXPECT_EQ(event.number("NS"), isByNonSecure);
+    });
     for (const auto &[reg, isNonSecure, isWrite, routing, expected] : cases) {
         kq::Signal reset;
         kq::connectPorts(reset, gic->findPort("reset"));
         reset.drive(true); // only a reset switches affinity routing off again
         write(distributor + control, routing);
         told.clear();
+        isByNonSecure = isNonSecure;
         isWrite ? write(firstCore + privateFrame + reg, 0, isNonSecure) : static_cast<void>(read(firstCore + privateFrame + reg, isNonSecure));
         EXPECT_EQ(told, expected ? expected : "") << std::hex << reg << ' ' << routing << isNonSecure << isWrite;
     }
@@ -614,7 +699,7 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
 
 TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
 {
-    constexpr std::uint64_t targets = 0x800;
+    constexpr std::uint64_t targets = 0x800, rights = 0xE08, modifiers = 0xD00;
     constexpr std::uint32_t all = 0x30, onlyNonSecure = 0x20;
     const struct {
         std::uint32_t control, groups; // which interrupts are routed by affinity, and which private ones are in group 1
@@ -629,17 +714,23 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
         {onlyNonSecure, 0, enables, true, true, "GICD_ISENABLER0"},
         {onlyNonSecure, 0, groups, true, false, nullptr}, // which only Secure software can access
         {all, 0, groups, true, true, nullptr},
+        {all, 0, modifiers, true, true, nullptr},
         {all, 0, groups, false, false, "GICD_IGROUPR0"},
         {all, 0, targets + 32, false, true, "GICD_ITARGETSR8"},
         {all, 0, targets + 32, false, false, nullptr},
         {onlyNonSecure, 0, targets + 32, false, true, nullptr},
         {0, 0, targets + 960, false, true, nullptr}, // of interrupts that don't exist
+        {0, 0, rights, false, true, nullptr},
+        {0, 0, rights, true, true, nullptr},
+        {all, 0, rights, false, true, nullptr},
     };
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::string told;
+    std::uint64_t uselessRights = 0;
     const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl"))
                                           .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
+    tracesOf(*interfaces.at("gic.rd_tl")).FindTraceSource("ArchMsg.Warning.GICv3_NSACR_ACCESS_notARE_S")->RegisterCounter64(&uselessRights);
     for (const auto &test : cases) {
         kq::Signal reset;
         kq::connectPorts(reset, gic->findPort("reset"));
@@ -649,6 +740,7 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
         told.clear();
         test.isWrite ? write(distributor + test.reg, 0, test.isNonSecure) : static_cast<void>(read(distributor + test.reg, test.isNonSecure));
         EXPECT_EQ(told, test.told ? test.told : "") << std::hex << test.reg << ' ' << test.control << ' ' << test.groups << test.isNonSecure;
+        EXPECT_EQ(std::exchange(uselessRights, 0), test.reg == rights && !test.isNonSecure && test.control != all);
     }
 }
 
@@ -728,6 +820,11 @@ TEST_F(GICv3IRITest, TraceToolsLearnTheValuesAfterAReset)
     };
     for (const auto &[name, values] : expected)
         EXPECT_EQ(updates[name], values) << name;
+    for (const std::uint32_t oneState : {0, 1 << 6}) {
+        updates.clear();
+        write(distributor + control, 0x30 | oneState);
+        EXPECT_EQ(updates.contains("GICD_TYPER"), oneState != 0) << "which shows whether there are two";
+    }
 }
 
 // Without routing by affinity, software names cores by a bit for each and finds its private interrupts in the distributor.
@@ -771,21 +868,24 @@ TEST_F(LegacySoftwareTest, WakesCoresWhenNoTargetTakesAnInterrupt)
 
 TEST_F(LegacySoftwareTest, ShowsNonSecureSoftwareTargetsOfWhatItMayRoute)
 {
-    constexpr std::uint64_t privateGroups = 0x80, targets = 0x800, rights = 0xE00;
+    constexpr std::uint64_t privateGroups = 0x80, targets = 0x800, rights = 0xE00, setSenders = 0xF20;
     constexpr std::uint32_t onlyNonSecureRouted = 0x20;
-    const auto readByFirst = [this](bool nonSecure) {
+    const auto readByFirst = [this](std::uint64_t reg, bool nonSecure) {
         qx::MemoryAttributes attributes = this->attributes(nonSecure);
         attributes.masterId = 0;
         std::uint32_t value = 0;
-        EXPECT_EQ(generator.read(attributes, distributor + targets, {&value, 2}), qx::Tx_Result::Ok);
+        EXPECT_EQ(generator.read(attributes, distributor + reg, {&value, 2}), qx::Tx_Result::Ok);
         return value;
     };
     write(distributor + privateGroups, 1 << 1);
+    write(distributor + setSenders, 1 << 16);
     write(distributor + rights, 3 << 4 | 2 << 6);
-    EXPECT_EQ(readByFirst(false), 0x01010101u);
-    EXPECT_EQ(readByFirst(true), 0x00010100u);
+    EXPECT_EQ(readByFirst(targets, false), 0x01010101u);
+    EXPECT_EQ(readByFirst(targets, true), 0x00010100u);
+    EXPECT_EQ(readByFirst(pending, true), 1u << 2);
     write(distributor + control, onlyNonSecureRouted);
-    EXPECT_EQ(readByFirst(true), 0x00010000u);
+    EXPECT_EQ(readByFirst(targets, true), 0x00010000u);
+    EXPECT_EQ(readByFirst(pending, true), 0u) << "the redistributor has that now";
 }
 
 // Firmware chooses the groups of private interrupts before it switches affinity routing on.
@@ -826,6 +926,8 @@ TEST(GICv3Lock, KeepsSecureSettings)
         for (const std::uint32_t on : {1, 0}) {
             write(distributor, on, true);
             EXPECT_EQ(read(distributor), ofFirmware | on << 1) << "Non-secure software has its own switch";
+            write(distributor, on << 1 | (group0 ^ ofFirmware));
+            EXPECT_EQ(read(distributor), ofFirmware | on << 1);
         }
     }
     lock.drive(false);
@@ -1507,9 +1609,10 @@ TEST(GICv3Products, LieInMemoryAsTheirManualsSay)
         kq::ParameterMap values;
         const char *map;
     } products[] = {
-        {"GICv3IRI", {{"CPU-affinities", "0.0.0.0,0.0.0.1"}, {"ITS-count", "1"}},
+        {"GICv3IRI", {{"CPU-affinities", "0.0.0.0,0.0.0.1"}, {"ITS-count", "1"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x2d000000"},
+                      {"MSI_S-frame1-min-SPI", "96"}, {"MSI_S-frame1-max-SPI", "99"}, {"MSI_S-frame1-base", "0x2d010000"}},
          "0x2c010000--0x2c01ffff: GICD registers.|0x2c020000--0x2c03ffff: GICR registers for rd_0_0_0_0.|0x2c040000--0x2c05ffff: GICR registers for rd_0_0_0_1.|"
-         "0x2c060000--0x2c07ffff: GITS registers for ITS0|"},
+         "0x2d010000--0x2d010fff: MSI secure frame 1.|0x2d000000--0x2d000fff: MSI non-secure frame 0.|0x2c062000--0x2c081fff: GITS registers for ITS0|"},
         {"OrbBrisa", {{"reg-base", "0x2f000000"}, {"num_clusters", "2"}, {"cpus_per_cluster_0", "4"}, {"cpus_per_cluster_1", "1"}},
          "0x2f010000--0x2f01ffff: GICD message based SPI signalling registers aliases|0x2f000000--0x2f00ffff: GICD registers.|"
          "0x2f100000--0x2f11ffff: GICR registers for rd_0_0_0_0.|0x2f120000--0x2f13ffff: GICR registers for rd_0_0_0_1.|0x2f140000--0x2f15ffff: GICR registers for rd_0_0_0_2.|"
