@@ -120,6 +120,16 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
     write(distributor + control, 1 << 6 | 1);
     EXPECT_EQ(read(distributor + control) & (1 << 6 | 1), 0u) << "the write is dropped";
 
+    for (const unsigned group : {1, 2, 4}) {
+        beginWith({{"ITS-count", "0"}});
+        cores[0].comms.disconnectAll();
+        kq::connectPorts(gic->findPort("redistributor_m", 0), cores[0].comms);
+        write(firstCore + waker, 0);
+        cores[0].enableGroups(group);
+        write(firstCore + waker, 2);
+        EXPECT_EQ(codes(), 9u << 8 | illegalState) << "the core still waits for interrupts of group " << group;
+    }
+
     // No core is connected that would answer the controller: once it begins to wake up or to fall asleep, it never gets done.
     beginWith({{"ITS-count", "0"}});
     for (const std::uint32_t coreSleeps : {0, 2})

@@ -150,7 +150,8 @@ TEST_F(FaultManagementTest, MechanismsCanBeSwitchedOff)
         write(enable, mechanism << 24 | block << 8 | on);
         return reason;
     };
-    EXPECT_EQ(change(0, link, false), -1);
+    for (unsigned times = 0; times < 2; ++times)
+        EXPECT_EQ(change(0, link, false), -1);
     makeError(link);
     EXPECT_EQ(reason, isOff);
     EXPECT_EQ(read(states), 0u);

@@ -38,6 +38,12 @@ TEST(ProtocolChecker, TellsWhoBreaksTheRules)
     const Command settings(Command::DownstreamWrite), settled(Command::DownstreamWriteAcknowledge);
     const auto set = [](std::uint32_t id) { return Command(Command::Set, id, 0); };
     const auto taken = [](std::uint32_t id) { return Command(Command::Activate, id, 0); };
+    const auto setForGuest = [](std::uint32_t id) { return Command(Command::VirtualSet, id, 0); };
+    const auto clearForGuest = [](std::uint32_t id) { return Command(Command::VirtualClear, id, 0); };
+    const auto byGuest = [](Command answer) {
+        answer.set(4, true);
+        return answer;
+    };
     const struct {
         const char *rule;
         Messages messages;
@@ -52,6 +58,15 @@ TEST(ProtocolChecker, TellsWhoBreaksTheRules)
          {"Distributor is not allowed to send any Non-Acknowledgement packet while DOWNSTREAM WRITE is pending but a SET was received.\n"}},
         {"what is withdrawn is given back", {settings, settled, set(40), Command(Command::Clear, 40, 0), Command(Command::ClearAcknowledge)},
          {"CPU sent a CLEAR ACK packet to Distributor on interface 7 without sending any RELEASE command for interrupt id 40\n"}},
+        {"a guest's offers are answered in their order", {settings, settled, setForGuest(9000), setForGuest(9001), byGuest(taken(9001))},
+         {"CPU sent a ACTIVATE packet to GIC from cpu interface7 for VSET which is out of order. Expected id 9000 Recieved id 9001\n"}},
+        {"a guest isn't offered the same twice", {settings, settled, setForGuest(9000), setForGuest(9000)},
+         {"Distributor sent a VSET with Interrupt ID 9000 to interface 7 which is already waiting for Activate or Release response\n"}},
+        {"only two wait for a guest", {settings, settled, setForGuest(9000), setForGuest(9001), setForGuest(9002)},
+         {"Distributor sent a VSET packet to interface 7 while there are 2 outstanding VSET packets waiting for response\n"}},
+        {"a guest's offer is withdrawn", {settings, settled, setForGuest(9000), clearForGuest(9000), byGuest(Command(Command::Release, 9000, 0)), byGuest(Command(Command::ClearAcknowledge)), setForGuest(9001)}, {}},
+        {"nothing is offered when the core stops", {settings, settled, setForGuest(9000), Command(Command::Quiesce), Command(Command::QuiesceAcknowledge)},
+         {"Distributor sent a QUIESCE ACK packet to CPU interface 7 while pending interrupts are waiting response \n Pending Virtual Interrut Id(s) are 9000, \n"}},
         {"senders are named in other numbers", {settings, settled, set(1024 + 3), set(2000)}, {"Distributor sent a SET with invalid id 2000 to interface 7 and ARE is clear\n"}},
     };
     for (const auto &[rule, messages, complaints] : cases) {
@@ -106,6 +121,9 @@ TEST_F(LoneUnitTest, ConsolidatorsTurnLinesIntoMessages)
     kq::connectPorts(line, unit->findPort("interruptLine", 3));
     line.drive(true);
     EXPECT_EQ(written(0x40), 4099u);
+    memory[frame + 0x40] = memory[frame + 0x41] = 0;
+    set(0, 1);
+    EXPECT_EQ(written(0x40), 0u) << "it was on before";
     line.drive(false);
     EXPECT_EQ(written(0x48), 4099u);
 
