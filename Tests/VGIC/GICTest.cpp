@@ -142,6 +142,7 @@ TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
 {
     distributor(control, 0, 0, true);
     EXPECT_EQ(distributorAt(control), 1u);
+    EXPECT_EQ(distributorAt(control, 0, true), 0u);
     distributor(control, 3);
     distributor(setSenders + 4, 1 << 24, 0, true);
     EXPECT_EQ(distributorAt(setSenders + 4), 0u);
@@ -161,7 +162,9 @@ TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
         distributor(group + 4, isSecure ? 0 : 1 << 8);
         take(0, !isSecure);
         hypervisor(0x00, 1);
+        log.texts.clear();
         hypervisor(0x100, 1u << 31 | 1u << 28 | 40 << 10 | 50);
+        EXPECT_EQ(log.texts.size(), isSecure) << "the hypervisor can't have meant that";
         EXPECT_EQ(read(GIC::Frame::Guest, highestPending, 0, true), 50u) << "also while its group is off";
         guest(control, 1);
         guest(mask, 0xF8);
@@ -231,21 +234,22 @@ TEST_F(GICTest, WarnsOfEndsWhenNothingIsActiveThatTheyCouldEnd)
     const struct {
         const char *rule;
         std::uint32_t control;
-        bool isNonSecure, isTold;
+        bool isNonSecure, isEnded;
     } cases[] = {
-        {"the other group's interrupt isn't ended", 3, false, true},
-        {"one register for both groups", 3 | acknowledgesAll, false, false},
-        {"the own interrupt", 3, true, false},
+        {"the other group's interrupt isn't ended", 3, false, false},
+        {"one register for both groups", 3 | acknowledgesAll, false, true},
+        {"the own interrupt", 3, true, true},
     };
     distributor(group + 4, 1 << 8);
     prepare(40, 0x80);
-    for (const auto &[rule, value, isNonSecure, isTold] : cases) {
+    for (const auto &[rule, value, isNonSecure, isEnded] : cases) {
         interface(control, value);
         distributor(pend + 4, 1 << 8);
         ASSERT_EQ(take(0, true), 40u) << rule;
         log.texts.clear();
         interface(end, 40, 0, isNonSecure);
-        EXPECT_EQ(!log.texts.empty(), isTold) << rule;
+        EXPECT_EQ(log.texts.empty(), isEnded) << rule;
+        EXPECT_EQ(distributorAt(active + 4), isEnded ? 0 : 1u << 8) << rule;
         interface(end, 40, 0, true);
     }
 }
@@ -261,6 +265,66 @@ TEST_F(GICTest, NonSecureSoftwareSeesItsHalfOfTheActivePriorities)
     EXPECT_EQ(interfaceAt(levels, 0, true), 0x10u);
     interface(levels, 0x20, 0, true);
     EXPECT_EQ(interfaceAt(running), 0xA8u);
+    for (const bool isNonSecure : {false, true}) {
+        interface(levels, ~0u, 0, isNonSecure);
+        EXPECT_EQ(interfaceAt(levels, 0, isNonSecure), isNonSecure ? 0xFFFF : ~0u);
+        EXPECT_EQ(log.texts.size(), isNonSecure) << "some bits were ignored";
+    }
+}
+
+TEST_F(GICTest, WarnsOfNonSecureReadsOfSecureRegisters)
+{
+    constexpr unsigned binaryPointOfGroup1 = 0x1C, acknowledgeGroup1 = 0x20;
+    for (const unsigned reg : {binaryPointOfGroup1, acknowledgeGroup1})
+        for (const bool isNonSecure : {false, true}) {
+            log.texts.clear();
+            interfaceAt(reg, 0, isNonSecure);
+            EXPECT_EQ(log.texts.size(), isNonSecure) << reg;
+        }
+}
+
+// A guest finds the interrupts that its hypervisor has put into the list registers.
+TEST_F(GICTest, GuestsControlTheirInterface)
+{
+    constexpr unsigned binaryPointOfGroup1 = 0x1C, list = 0x100;
+    constexpr std::uint32_t bothGroups = 3, acknowledgesAll = 1 << 2, commonBinaryPoint = 1 << 4, splits = 1 << 9;
+    constexpr std::uint32_t isPending = 1u << 28, isActive = 1u << 29, isGroup1 = 1u << 30, states = isPending | isActive;
+    const auto hypervisor = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Hypervisor, offset, 4, value, {}); };
+    const auto guest = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Guest, offset, 4, value, {}); };
+    const auto takeForGuest = [this] { return read(GIC::Frame::Guest, acknowledge, 0, true); };
+    const auto stateOf = [&] { return read(GIC::Frame::Hypervisor, list, 0, true) & states; };
+    constexpr std::uint32_t callsWhenNoneIsPending = 1 << 3;
+    for (const unsigned isOn : {0, 1}) {
+        hypervisor(0, callsWhenNoneIsPending | isOn);
+        EXPECT_EQ(distributorAt(pend) >> 25 & 1, isOn) << "the interrupt for the hypervisor";
+    }
+    guest(mask, 0xF8);
+    for (const std::uint32_t all : {0u, acknowledgesAll}) {
+        guest(control, bothGroups | all);
+        hypervisor(list, isPending | isGroup1 | 50);
+        EXPECT_EQ(takeForGuest(), all ? 50u : 1022u) << "group 1 has a register of its own";
+    }
+    guest(end, 50);
+    for (const auto &[mode, first, second] : {std::tuple{0u, deactivate, end}, {splits, end, deactivate}}) {
+        guest(control, bothGroups | mode);
+        hypervisor(list, isPending | 50);
+        EXPECT_EQ(takeForGuest(), 50u);
+        guest(first, 50);
+        EXPECT_EQ(stateOf(), isActive) << mode;
+        guest(second, 50);
+        EXPECT_EQ(stateOf(), 0u) << mode;
+    }
+    guest(binaryPoint, 7); // nothing interrupts
+    guest(binaryPointOfGroup1, 3);
+    for (const std::uint32_t common : {commonBinaryPoint, 0u}) {
+        guest(control, bothGroups | acknowledgesAll | common);
+        hypervisor(list, isPending | isGroup1 | 16 << 23 | 50);
+        EXPECT_EQ(takeForGuest(), 50u);
+        hypervisor(list + 4, isPending | isGroup1 | 8 << 23 | 51);
+        EXPECT_EQ(takeForGuest(), common ? +none : 51u);
+        guest(end, 50);
+        hypervisor(list + 4, 0);
+    }
 }
 
 // GICC_CTLR chooses which of the core's own input lines bypass the controller. The others are private interrupts.
@@ -303,6 +367,11 @@ TEST_F(GICTest, ALockKeepsSecureConfiguration)
     EXPECT_EQ(interfaceAt(control), 1u);
     ASSERT_FALSE(log.texts.empty());
     EXPECT_EQ(log.texts.front(), "VGIC: cpu0 tried to write to GICD_CTLR register with 0x00000000 but due to configuration lock-down (CFGSDISABLE), then the EnableGrp0 change will be ignored.\n");
+    for (const unsigned reg : {0x180 + 4u, priorities + 40, configuration + 8, targets + 40}) {
+        log.texts.clear();
+        distributor(reg, ~0u);
+        EXPECT_EQ(log.texts.size(), 1u) << std::hex << reg;
+    }
 }
 
 TEST_F(GICTest, SoftwareClearsLevelsUntilAnActiveInterruptEnds)
@@ -334,6 +403,9 @@ TEST_F(GICTest, SoftwareTakesAnInterruptByMakingItActive)
     EXPECT_EQ(distributorAt(pend + 4), 0u);
     EXPECT_EQ(distributorAt(active + 4), bit);
     EXPECT_EQ(take(), none);
+    distributor(pend + 4, bit << 1);
+    distributor(active + 4, bit << 1);
+    EXPECT_EQ(distributorAt(pend + 4), bit << 1) << "one that is off isn't taken";
 }
 
 TEST(GICStyles, LevelsThatStayAreNoNews)
