@@ -52,7 +52,7 @@ struct DistributorInterrupt {
         isLatched = false;
         senders = 0;
     }
-    bool isFixed() const { return isLocked && !isGroup1 && !isSecureGroup1; } // software can only change nonSecureAccess
+    bool isFixed() const { return isLocked && !isGroup1; } // software can only change nonSecureAccess
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
     bool isReady() const { return isPending() && isEnabled && !isActive; } // can be offered to a core
     Group group(bool hasSecureGroup1) const { return isGroup1 ? Group::NonSecureOne : isSecureGroup1 && hasSecureGroup1 ? Group::SecureOne : Group::Zero; }

@@ -45,8 +45,6 @@ void LPITableHandler::setPendingTable(std::uint64_t value, const qx::MemoryAttri
 
 void LPITableHandler::setEnabled(bool on)
 {
-    if (on == enabled)
-        return;
     enabled = on;
     if (on) {
         known.clear();

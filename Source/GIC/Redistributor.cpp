@@ -496,7 +496,7 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
         isAllowed = reg == SGI0R ? group == Group::Zero
             : reg == SGI1R ? group == Group::SecureOne || (group == Group::Zero && !hasSecurity)
                            : group == Group::NonSecureOne;
-        isAllowed |= reg == SGI1R && group == Group::NonSecureOne && !hasSecurity && configuration.isSecureWithOneState;
+        isAllowed |= reg == SGI1R && !hasSecurity && configuration.isSecureWithOneState;
     }
     if (!isAllowed || reg > ASGI1R || isLegacySGI(id))
         return monitor.fire(UnitEvent::SGIDropped, id, interrupt.isEnabled || isAlwaysEnabled(id), interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1, reg, isNonSecure,

@@ -239,17 +239,11 @@ InterruptView Redistributor::viewOf(InterruptField field, const qx::RegisterAcce
 void Redistributor::checkRouting(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access, bool isRead) const
 {
     using enum InterruptField;
-    if (access.isDebugger || field == Group1 || (isRead && (field == SetActive || field == ClearActive)))
-        return;
-    const bool routesNonSecure = distributor.isRouted(true), routesSecure = distributor.isRouted(false), isNonSecure = access.security == nonSecure;
-    const bool looksAtAccess = field != SecureGroup1 && field != NonSecureAccess && field != SetPending && field != ClearPending;
+    const InterruptView view{access.security == nonSecure, distributor.isRouted(true), distributor.isRouted(false)};
     const DistributorInterruptSet &set = firstId < firstShared ? interrupts : extendedInterrupts;
-    bool isReached = !(looksAtAccess && isNonSecure && !routesNonSecure);
-    if (isReached && !(routesNonSecure && routesSecure))
-        isReached = set.isAnyShown(field, firstId, {isNonSecure, routesNonSecure, routesSecure});
-    if (isReached)
+    if (access.isDebugger || field == Group1 || (isRead && (field == SetActive || field == ClearActive)) || set.isAnyShown(field, firstId, view))
         return;
-    monitor.fire(UnitEvent::WrongRouting, isNonSecure, isRead, routesNonSecure, routesSecure, registerName(field, firstId));
+    monitor.fire(UnitEvent::WrongRouting, view.nonSecure, isRead, view.hasGroup1, view.hasOthers, registerName(field, firstId));
     distributor.report(SoftwareError::AccessWithOtherRouting, distributor.numberOf(*this));
 }
 
