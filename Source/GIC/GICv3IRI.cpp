@@ -171,8 +171,7 @@ void GICv3IRI::showToTools()
         errorRecords->getMonitor().publish(addUnit("ras", "GIC_RAS", errorRecords->getMonitor(), {}), "GIC_RAS");
     }
     for (const auto &messages : messageFrames) {
-        const auto &settings = messages->getSettings();
-        view.addUnit("MSI " + std::string(settings.isNonSecure ? "non-secure" : "secure") + " frame " + std::to_string(settings.number), messages->getRegisters());
+        view.addUnit(messages->getSettings().text(), messages->getRegisters());
         messages->getMonitor().publish(traces, "GICv2m_MSIFrame");
         messages->getMonitor().publishEvents(traces, eventsOfMessageFrame.first, eventsOfMessageFrame.second);
     }
