@@ -49,8 +49,6 @@ void LPITableHandler::setEnabled(bool on)
     if (on) {
         known.clear();
         readPendingTable();
-    } else {
-        writeBack();
     }
 }
 

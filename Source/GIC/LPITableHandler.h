@@ -50,7 +50,7 @@ public:
     void setPending(std::uint32_t id, bool value);
     bool isPending(std::uint32_t id) const;
     std::vector<std::uint32_t> allPending() const;
-    // For the redistributor's sleep. setEnabled() does the same.
+    // Memory says which messages are pending while they are off or the redistributor sleeps. setEnabled() reads that, too.
     void readPendingTable();
     void writeBack();
     // Writes a message's pending bit when software invalidates what is cached of the message. Without caches, memory has it already.

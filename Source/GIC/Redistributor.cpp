@@ -606,6 +606,8 @@ void Redistributor::updateMessages()
     const bool on = control & 1 && distributor.isRouted(true);
     if (on == messages.isEnabled())
         return;
+    if (!on && !sleeps) // a sleeping redistributor has done so before, and others may use the table since then
+        messages.writeBack();
     messages.setEnabled(on);
     if (on)
         allMessagesChanged();

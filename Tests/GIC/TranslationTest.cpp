@@ -222,8 +222,8 @@ TEST_F(SwitchableMessagesTest, StayAwayWhileTheyAreOff)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
-// Software may use the table of pending messages for something else.
-TEST_F(SwitchableMessagesTest, LeaveMemoryAloneWhileTheyAreOff)
+// Software may use the table of pending messages for something else while they are off, or their redistributor sleeps.
+TEST_F(SwitchableMessagesTest, LeaveMemoryAloneThatTheyDontNeed)
 {
     std::uint8_t &byte = memory[pendingTable + interrupt / 8];
     write(translater, own);
@@ -234,6 +234,17 @@ TEST_F(SwitchableMessagesTest, LeaveMemoryAloneWhileTheyAreOff)
     EXPECT_EQ(byte, 0);
     for (const std::uint32_t sleep : {2, 3})
         write(firstCore + waker, sleep);
+    EXPECT_EQ(byte, 0);
+
+    for (const std::uint32_t awake : {2, 0})
+        write(firstCore + waker, awake);
+    write(firstCore, 1);
+    write(translater, own);
+    for (const std::uint32_t sleep : {2, 3})
+        write(firstCore + waker, sleep);
+    EXPECT_NE(byte, 0);
+    byte = 0;
+    write(firstCore, 0);
     EXPECT_EQ(byte, 0);
 }
 
