@@ -83,7 +83,7 @@ private:
         bool group1 = false;
         std::uint8_t priority = 0;
         std::uint8_t targets = 0;
-        std::uint8_t sources = 0; // cores that have sent it
+        std::uint8_t sources = 0; // cores that have sent it. It begins once for each of them, the lowest first.
 
         bool isPending() const { return latched || sources || (noticedLevel && !isEdge); }
         void begin(bool endsLevel) // GICStyle::acknowledgeEndsLevel
@@ -91,6 +91,7 @@ private:
             active = true;
             noticedLevel &= latched || !endsLevel;
             latched = false;
+            sources &= sources - 1;
         }
         void end()
         {

@@ -77,7 +77,6 @@ void GIC::start(unsigned core, unsigned id)
     if (id < softwareInterrupts)
         interface.activeSources[id] = static_cast<std::uint8_t>(std::countr_zero(interrupt.sources));
     interrupt.begin(style.acknowledgeEndsLevel);
-    interrupt.sources &= interrupt.sources - 1;
     noteWaiting(id / 32);
     updateAll();
 }

@@ -406,6 +406,10 @@ TEST_F(GICTest, SoftwareTakesAnInterruptByMakingItActive)
     distributor(pend + 4, bit << 1);
     distributor(active + 4, bit << 1);
     EXPECT_EQ(distributorAt(pend + 4), bit << 1) << "one that is off isn't taken";
+
+    distributor(setSenders, 3); // both cores
+    distributor(active, 1);
+    EXPECT_EQ(distributorAt(setSenders), 2u) << "the first one's is taken";
 }
 
 TEST(GICStyles, LevelsThatStayAreNoNews)
