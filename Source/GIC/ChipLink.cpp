@@ -260,12 +260,13 @@ void ChipLink::give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t
                  | std::uint64_t{group == Group::SecureOne} << 58 | std::uint64_t{priority.isNonMaskable} << 59 | std::uint64_t{number} << 60}, 8});
 }
 
-void ChipLink::takeBack(std::uint8_t chip, std::uint32_t id, bool isOver)
+void ChipLink::takeBack(std::uint8_t chip, std::uint32_t id, Reason reason)
 {
     constexpr std::uint64_t everything = 7, onlyPending = 1;
-    const std::uint64_t what = isOver ? onlyPending : everything;
-    trace(UnitEvent::InterruptRecalled, number, chip, id, what, false, false, false, !isOver);
-    send(chip, {{SharedInterrupt | Recall << 4 | what << 7 | std::uint64_t{!isOver} << 13 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
+    const std::uint64_t what = reason == Reason::Register ? everything : onlyPending;
+    const bool isByRegister = reason != Reason::Line;
+    trace(UnitEvent::InterruptRecalled, number, chip, id, what, false, false, false, isByRegister);
+    send(chip, {{SharedInterrupt | Recall << 4 | what << 7 | std::uint64_t{isByRegister} << 13 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
 }
 
 void ChipLink::endThere(std::uint8_t chip, std::uint32_t id)

@@ -57,8 +57,9 @@ public:
     // The other chip that has the core; nobody if there is none.
     std::uint8_t chipOf(std::uint32_t affinity) const;
     void give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister); // isByRegister: not pending by its line
-    // Withdraws an interrupt from a chip. isOver: only because its line has fallen.
-    void takeBack(std::uint8_t chip, std::uint32_t id, bool isOver);
+    // Withdraws an interrupt from a chip: since its line has fallen, a message has cleared it, or software has changed other registers.
+    enum class Reason : std::uint8_t { Line, Message, Register };
+    void takeBack(std::uint8_t chip, std::uint32_t id, Reason reason);
     // Tells the chip that has the interrupt that a core of another chip has ended it.
     void endThere(std::uint8_t chip, std::uint32_t id);
     // Tell the owner of an interrupt that a core of this chip has activated or ended it.

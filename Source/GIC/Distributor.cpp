@@ -126,7 +126,7 @@ GroupFlags Distributor::enabledGroups() const
     return {(control & EnableGroup0) != 0, (control & EnableGroup1Secure) != 0, (control & EnableGroup1NonSecure) != 0};
 }
 
-void Distributor::offerInterrupt(std::uint32_t id)
+void Distributor::offerInterrupt(std::uint32_t id, ChipLink::Reason reason)
 {
     DistributorInterrupt &interrupt = setOf(id)[id];
     const Group group = interrupt.group(hasSecureGroup1());
@@ -140,7 +140,7 @@ void Distributor::offerInterrupt(std::uint32_t id)
             monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
         if (destination.offeredTo && interrupt.isActive) // no core has acknowledged it: software has made it active by a register
             destination.lastTaker = nullptr;
-        return withdrawInterrupt(id);
+        return withdrawInterrupt(id, reason);
     }
     if (interrupt.isGroup1 && interrupt.isSecureGroup1)
         monitor.fire(UnitEvent::ReservedGroup, id);
@@ -183,17 +183,15 @@ void Distributor::tellOfAway(std::uint32_t id, bool on, bool isByLine)
 
 // Takes back an interrupt that was offered to a core or given to another chip. If a core of that chip has activated it, it stays there
 // until its end.
-void Distributor::withdrawInterrupt(std::uint32_t id)
+void Distributor::withdrawInterrupt(std::uint32_t id, ChipLink::Reason reason)
 {
     Destination &destination = destinationOf(id);
     if (Redistributor *const core = std::exchange(destination.offeredTo, nullptr))
         core->withdraw(id);
-    const DistributorInterrupt &interrupt = setOf(id)[id];
-    if (destination.chip == ChipLink::nobody || (destination.isTaken && interrupt.isActive))
+    if (destination.chip == ChipLink::nobody || (destination.isTaken && setOf(id)[id].isActive))
         return;
-    const bool isOver = !destination.isTaken && !interrupt.isEdgeTriggered && !interrupt.isPending();
     destination.isTaken = false;
-    link->takeBack(std::exchange(destination.chip, ChipLink::nobody), id, isOver);
+    link->takeBack(std::exchange(destination.chip, ChipLink::nobody), id, reason);
 }
 
 // The redistributor with the closest affinity, which reports requests for a core that doesn't exist
@@ -362,7 +360,7 @@ void Distributor::setOwnInput(std::uint32_t id, bool level)
         tellOfAway(id, level, true);
     if (interrupt.isPending() != wasPending)
         tellOfUpdate(InterruptField::SetPending, id);
-    offerInterrupt(id);
+    offerInterrupt(id, ChipLink::Reason::Line);
 }
 
 // --- Several chips
@@ -587,7 +585,7 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure, cons
     tellOfAway(id, on, false);
     if (interrupt.isPending() != wasPending)
         tellOfUpdate(InterruptField::SetPending, id);
-    offerInterrupt(id);
+    offerInterrupt(id, ChipLink::Reason::Message);
 }
 
 void Distributor::setBySecureMessage(std::uint32_t id, bool on)

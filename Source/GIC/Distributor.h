@@ -181,8 +181,9 @@ private:
     Redistributor *requesterOf(const qx::RegisterAccess &access);
     std::uint8_t legacyBitOf(const Redistributor *core) const;
 
-    void offerInterrupt(std::uint32_t id);
-    void withdrawInterrupt(std::uint32_t id);
+    // The reason is what other chips are told if they lose the interrupt.
+    void offerInterrupt(std::uint32_t id, ChipLink::Reason reason = ChipLink::Reason::Register);
+    void withdrawInterrupt(std::uint32_t id, ChipLink::Reason reason = ChipLink::Reason::Register);
     void tellOfAway(std::uint32_t id, bool on, bool isByLine);
     void setAbsentInput(std::uint32_t id, bool level);
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;

@@ -270,6 +270,16 @@ TEST_F(ChipsTest, TellOfInterruptsThatAreAway)
     line.drive(false);
     EXPECT_TRUE(isByLine);
 
+    std::string recalls;
+    const kq::TraceListener recall(*traces.FindTraceSource("GICv3_Multichip_DGIMsgSending_SPIUpdate"),
+                                   [&](const kq::TraceEvent &event) { recalls += std::to_string(event.number("SPI_UPDATE")) + (event.number("SPI_REG_UPD") ? " by register, " : " by line, "); });
+    write(0, pending + 0x80 + 4, 1u << id % 32);
+    for (const std::uint64_t message : {0x40, 0x48}) // GICD_SETSPI_NSR, GICD_CLRSPI_NSR
+        write(0, message, id);
+    for (const bool level : {true, false})
+        line.drive(level);
+    EXPECT_EQ(recalls, "7 by register, 1 by register, 1 by line, ");
+
     write(0, 0, routing | groups1 | 1);
     write(0, groups + 4, 0);
     for (const bool isNonSecure : {false, true}) {
