@@ -102,9 +102,7 @@ struct BusyController final : GuestsTest {
     std::string goOn()
     {
         std::ostringstream story;
-        kq::OskiMap units;
-        gic->populateOskiMap(units, "");
-        auto &checks = tracesOf(*units.at("gic.GICV3_ProtocolChecker"));
+        auto &checks = tracesOf(*gic, "gic.GICV3_ProtocolChecker");
         const kq::TraceListener violations(*checks.FindTraceSource("GICV3_ProtocolChecker.protocol_violation"), [&](const kq::TraceEvent &event) { story << event.text("MESSAGE"); });
         const auto look = [&] {
             for (const std::uint64_t address : {distributor + pending + 4, distributor + actives + 4, frames[1] + privateFrame + pending, frames[0] + GuestsTest::pendingBase + 4})

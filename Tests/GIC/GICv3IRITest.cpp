@@ -229,11 +229,8 @@ TEST_F(RoutedByPlatformTest, InterruptsGoWhereParametersSay)
 
 TEST_F(RoutedByPlatformTest, TraceToolsHearOfFixedRoutesWhateverIsRoutedByAffinity)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t kept = 0;
-    tracesOf(*interfaces.at("gic.rd_tl"))
-        .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IRouterRegWrittenWhenValueIsFixed")->RegisterCounter64(&kept);
+    tracesOf(*gic, "gic.rd_tl").FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IRouterRegWrittenWhenValueIsFixed")->RegisterCounter64(&kept);
     write(distributor + routers + 8 * 80, 0x101);
     write(distributor + control, 0);
     write(distributor + routers + 8 * 80, 0x101);
@@ -448,9 +445,7 @@ TEST_F(GICv3IRITest, DebuggersFindRegistersByNameAndChangeNothing)
 
 TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
+    auto &traces = tracesOf(*gic, "gic.rd_tl");
     std::uint64_t reads = 0, writes = 0, wrong = 0;
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Read")->RegisterCounter64(&reads);
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write")->RegisterCounter64(&writes);
@@ -471,8 +466,6 @@ TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
 TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
 {
     constexpr unsigned id = 80, absent = 960;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     const struct {
         const char *unit, *name;
         std::uint64_t expected;
@@ -488,7 +481,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
-        tracesOf(*interfaces.at(cases[i].unit)).FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]);
+        tracesOf(*gic, cases[i].unit).FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]);
     makePending(id);
     makePending(id);
     makePending(absent);
@@ -569,9 +562,7 @@ TEST(GICv3SentInterrupts, TellTraceToolsWhatTheyAreWhenTheyAreDropped)
             explicit Controller(std::uint32_t routing) : GICv3IRITest({}, routing) {}
             void TestBody() override {}
         } system(routing);
-        kq::OskiMap interfaces;
-        system.gic->populateOskiMap(interfaces, "");
-        auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_1"));
+        auto &traces = tracesOf(*system.gic, "gic.rd_0_0_0_1");
         std::ostringstream told;
         const auto listen = [&](const char *source, const char *name) {
             return kq::TraceListener(*traces.FindTraceSource(source), [&told, name](const kq::TraceEvent &event) { told << name << ' ' << event.number("ENABLED") << event.number("INTERRUPT_NS") << ' '; });
@@ -596,9 +587,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhetherASentInterruptIsNew)
 {
     constexpr unsigned id = 5;
     write(secondCore + privateFrame + groups, 1 << id);
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_1"));
+    auto &traces = tracesOf(*gic, "gic.rd_0_0_0_1");
     std::vector<std::string> told;
     const auto hear = [&](const kq::TraceEvent &event) { told.emplace_back(event.text("REG_NAME")); };
     const kq::TraceListener updates(*traces.FindTraceSource("GICv3_RegUpdated32"), hear);
@@ -615,9 +604,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhetherASentInterruptIsNew)
 
 TEST_F(GICv3IRITest, TraceToolsHearOfWiresWithoutAnInterrupt)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
+    auto &traces = tracesOf(*gic, "gic.rd_tl");
     std::vector<std::uint64_t> changed, wrong;
     const kq::TraceListener changes(*traces.FindTraceSource("GICv3_SPISignalChanged"), [&](const kq::TraceEvent &event) { changed.push_back(event.number("INTERRUPT_ID")); });
     const kq::TraceListener refusals(*traces.FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_SPISpecifiedOutOfRange"),
@@ -636,11 +623,8 @@ TEST_F(GICv3IRITest, RedistributorsTellOfInterruptsThatEndBeforeTheirCoreWakes)
 {
     constexpr unsigned id = 80;
     constexpr std::uint64_t ended = 0x280;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t dropped = 0;
-    tracesOf(*interfaces.at("gic.rd_0_0_0_0"))
-        .FindTraceSource("ArchMsg.Info.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
+    tracesOf(*gic, "gic.rd_0_0_0_0").FindTraceSource("ArchMsg.Info.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
     for (const bool sleeps : {false, true}) {
         write(firstCore + waker, sleeps ? 2 : 0);
         makePending(id);
@@ -651,10 +635,8 @@ TEST_F(GICv3IRITest, RedistributorsTellOfInterruptsThatEndBeforeTheirCoreWakes)
 
 TEST_F(GICv3IRITest, RedistributorsTellWhenNobodyHasConnectedTheirCore)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t dropped = 0;
-    tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Warning.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
+    tracesOf(*gic, "gic.rd_0_0_0_0").FindTraceSource("ArchMsg.Warning.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
     makePending(80);
     EXPECT_EQ(dropped, 0u);
     gic->findPort("redistributor_m", 0).disconnectAll();
@@ -676,11 +658,9 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
         {kinds + 4, false, false, 0, "GICR_ICFGR1"}, {modifiers, false, false, 0x30, nullptr},
         {0xE00, false, true, 0, "GICR_NSACR"},
     };
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::string told;
     bool isByNonSecure = false;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0"))
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.rd_0_0_0_0")
                                           .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) {
         told = event.text("REG_NAME");
         EXPECT_EQ(event.number("NS"), isByNonSecure);
@@ -724,13 +704,11 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
         {0, 0, rights, true, true, nullptr},
         {all, 0, rights, false, true, nullptr},
     };
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::string told;
     std::uint64_t uselessRights = 0;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl"))
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.rd_tl")
                                           .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
-    tracesOf(*interfaces.at("gic.rd_tl")).FindTraceSource("ArchMsg.Warning.GICv3_NSACR_ACCESS_notARE_S")->RegisterCounter64(&uselessRights);
+    tracesOf(*gic, "gic.rd_tl").FindTraceSource("ArchMsg.Warning.GICv3_NSACR_ACCESS_notARE_S")->RegisterCounter64(&uselessRights);
     for (const auto &test : cases) {
         kq::Signal reset;
         kq::connectPorts(reset, gic->findPort("reset"));
@@ -765,9 +743,7 @@ TEST_F(AbsentInterruptTest, LeavesTheKindsOfExtendedOnesToSoftware)
 
 TEST_F(AbsentInterruptTest, RedistributorsTellWhyNothingBecomesPending)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    auto &traces = tracesOf(*gic, "gic.rd_0_0_0_0");
     std::string told;
     const auto listen = [&](const char *source, const char *reason) {
         return kq::TraceListener(*traces.FindTraceSource(source), [&told, reason](const kq::TraceEvent &event) {
@@ -798,14 +774,12 @@ TEST_F(AbsentInterruptTest, RedistributorsTellWhyNothingBecomesPending)
 TEST_F(GICv3IRITest, TraceToolsLearnTheValuesAfterAReset)
 {
     constexpr unsigned id = 80;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::map<std::string, std::vector<std::uint64_t>> updates;
     std::vector<std::unique_ptr<kq::TraceListener>> listeners;
     for (const char *const unit : {"gic.rd_tl", "gic.rd_0_0_0_0"})
         for (const char *const source : {"GICv3_RegUpdated32", "GICv3_RegUpdated64"})
             listeners.push_back(std::make_unique<kq::TraceListener>(
-                *tracesOf(*interfaces.at(unit)).FindTraceSource(source),
+                *tracesOf(*gic, unit).FindTraceSource(source),
                 [&](const kq::TraceEvent &event) { updates[event.text("REG_NAME")].push_back(event.number("VALUE")); }));
     read(distributor + 0xFF00, true);
     EXPECT_EQ(updates["GICD_STATUSR_ns"], std::vector<std::uint64_t>{1});
@@ -1053,9 +1027,7 @@ TEST_F(LegacySoftwareTest, IsToldWhomItDoesntReach)
 {
     constexpr std::uint64_t send = 0xF00, group1 = 1 << 15;
     constexpr std::uint32_t id = 5, listed = 0, toOthers = 1 << 24, eighthCore = 1 << 23, secondCore = 1 << 17;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
+    auto &traces = tracesOf(*gic, "gic.rd_tl");
     const char *const names[] = {"ArchMsg.Warning.GICv3_MemoryMapped_SGISendToZeroTargets", "ArchMsg.Warning.GICv3_MemoryMapped_SGIWrongGroup", "GICv3_RegUpdated32"};
     std::array<std::uint64_t, std::size(names)> counts{};
     for (std::size_t i = 0; i < counts.size(); ++i)
@@ -1096,10 +1068,8 @@ TEST_F(LegacySoftwareTest, ShowsTraceToolsWhatIsPendingBySending)
 {
     constexpr std::uint64_t send = 0xF00, clearSenders = 0xF10, setSenders = 0xF20;
     constexpr std::uint32_t toItself = 2 << 24;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::vector<std::uint64_t> told;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl")).FindTraceSource("GICv3_RegUpdated32"), [&](const kq::TraceEvent &event) {
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.rd_tl").FindTraceSource("GICv3_RegUpdated32"), [&](const kq::TraceEvent &event) {
         EXPECT_EQ(event.text("REG_NAME"), "GICD_ISPENDR0");
         told.push_back(event.number("VALUE"));
     });
@@ -1129,10 +1099,8 @@ struct MixedRoutingTest : GICv3IRITest {
 TEST_F(MixedRoutingTest, OffersNoInterruptOfVersion2WithoutSender)
 {
     constexpr unsigned id = 5;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t told = 0;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Error.GICv3IgnorePPILegacyPendingNoSource"),
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.rd_0_0_0_0").FindTraceSource("ArchMsg.Error.GICv3IgnorePPILegacyPendingNoSource"),
                                      [&](const kq::TraceEvent &event) { told = event.number("INTERRUPT_ID"); });
     write(firstCore + privateFrame + groups, 1 << id);
     write(firstCore + privateFrame + enables, 1 << id);
@@ -1165,9 +1133,7 @@ TEST_F(MixedRoutingTest, SendsInterruptsWhereTheirGroupGoes)
 TEST_F(GICv3IRITest, TellsOfCoresThatTakeWhatTheyCannotHave)
 {
     constexpr unsigned shared = 80, special = 1022, sentByAnother = 1 << 10 | 5;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    auto &traces = tracesOf(*gic, "gic.rd_0_0_0_0");
     std::uint64_t unusable = 0, withoutSender = 0;
     traces.FindTraceSource("ArchMsg.Warning.GICv3_IgnoredActivate")->RegisterCounter64(&unusable);
     traces.FindTraceSource("ArchMsg.Warning.GICv3_IgnoredActivateARE")->RegisterCounter64(&withoutSender);
@@ -1269,10 +1235,8 @@ TEST_F(ExtendedRangesTest, TraceToolsLearnWhichRegisterTookAMessage)
     const std::pair<std::uint64_t, const char *> registers[] = {
         {distributor + 0x40, "GICD_SETSPI_NSR"}, {distributor + 0x50, "GICD_SETSPI_SR"}, {0x300040, "MSI_SETSPI_NS"}, {0x310040, "MSI_SETSPI_S"}, {distributor + 0x48, "GICD_CLRSPI_NSR"}, {distributor + 0x58, "GICD_CLRSPI_SR"},
     };
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::string told;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl")).FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange"),
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.rd_tl").FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange"),
                                      [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
     for (const auto &[address, name] : registers) {
         write(address, 80);
@@ -1348,10 +1312,8 @@ TEST_F(InvalidationTest, ReachesTheGuestThatRuns)
 
 TEST_F(InvalidationTest, TraceToolsHearOfNumbersThatNoMessageHas)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::vector<std::uint64_t> refused;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Warning.GICv3_LPIDroppedOutOfRange"),
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.rd_0_0_0_0").FindTraceSource("ArchMsg.Warning.GICv3_LPIDroppedOutOfRange"),
                                      [&](const kq::TraceEvent &event) { refused.push_back(event.number("INTERRUPT_ID")); });
     for (const std::uint32_t id : {firstMessage - 1u, message, 1u << 16})
         write64(frames[0] + 0xA0, id);

@@ -54,10 +54,8 @@ TEST_F(GuestCommandsTest, TellTraceToolsWhatTheyLack)
         {"INVDB", 0x2E, {done, done, 0x012E11, 0x012E11}},
         {"VMAPP, to unmap", 0x29, {done, done, silent, silent}},
     };
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t told = silent;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.ITS0")).FindTraceSource("GICv3_CommandComplete"), [&](const kq::TraceEvent &event) { told = event.number("ERROR"); });
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.ITS0").FindTraceSource("GICv3_CommandComplete"), [&](const kq::TraceEvent &event) { told = event.number("ERROR"); });
     command({0x2A, std::uint64_t{Usual} << 32 | Usual, std::uint64_t{none} << 32 | message, 0}); // VMAPTI
     EXPECT_EQ(told, done);
     for (const auto &[name, number, outcomes] : rows)
@@ -116,10 +114,8 @@ TEST_F(GuestCommandsTest, TakeInterruptsBackFromTheGuestThatTheyName)
 
 TEST_F(GuestCommandsTest, TellTraceToolsWhenTheirDoorbellIsOn)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t count = 0;
-    tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Update")->RegisterCounter64(&count);
+    tracesOf(*gic, "gic.rd_0_0_0_0").FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Update")->RegisterCounter64(&count);
     for (const std::uint8_t settings : {static_cast<std::uint8_t>(isOn & ~1), isOn}) {
         memory[properties + doorbell - firstMessage] = settings;
         command({0x2E, std::uint64_t{Usual} << 32, 0, 0}); // INVDB
@@ -143,10 +139,8 @@ TEST_F(CallsTest, ComeWhenTheGuestHasWork)
         memory[propertiesOfGuest + message - firstMessage] = settings;
         command({0x0C, Usual, 0, 0}); // INV
     };
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t silent = 0;
-    tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("GICv4_pendNonEnabledVirtualInterruptTargetingNonResidentVCPU")->RegisterCounter64(&silent);
+    tracesOf(*gic, "gic.rd_0_0_0_0").FindTraceSource("GICv4_pendNonEnabledVirtualInterruptTargetingNonResidentVCPU")->RegisterCounter64(&silent);
     run(group0 | group1);
     change(isOn);
     EXPECT_EQ(cores[0].offered, none) << "nothing is pending";
@@ -187,12 +181,10 @@ TEST_F(GuestCommandsTest, ForgetGuestsOfOtherServices)
 
 TEST_F(GuestCommandsTest, TellTraceToolsWhoseEventsTheyAre)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::vector<std::uint64_t> events;
-    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.ITS0")).FindTraceSource("ArchMsg.Warning.GICv3_MAPCUnmapUnpred"), [&](const kq::TraceEvent &event) { events.push_back(event.number("EVENT_ID")); });
+    const kq::TraceListener listener(*tracesOf(*gic, "gic.ITS0").FindTraceSource("ArchMsg.Warning.GICv3_MAPCUnmapUnpred"), [&](const kq::TraceEvent &event) { events.push_back(event.number("EVENT_ID")); });
     std::uint64_t ofGuests = 0;
-    tracesOf(*interfaces.at("gic.ITS0")).FindTraceSource("GICv3_TableWalk_ITT_VLPI")->RegisterCounter64(&ofGuests);
+    tracesOf(*gic, "gic.ITS0").FindTraceSource("GICv3_TableWalk_ITT_VLPI")->RegisterCounter64(&ofGuests);
     for (const std::uint64_t event : {std::uint64_t{Usual}, ofHypervisor})
         write(translater, event);
     EXPECT_EQ(ofGuests, 1u);
@@ -252,10 +244,8 @@ TEST(GuestMoves, ReachTheServicesThatTheyConcern)
         std::memcpy(&system.memory[system.otherQueue], commands, sizeof commands);
         system.write64(other + 0x88, isKnown ? 96 : 64);
         system.command(map);
-        kq::OskiMap interfaces;
-        system.gic->populateOskiMap(interfaces, "");
         std::uint64_t count = 0;
-        tracesOf(*interfaces.at("gic.ITS1")).FindTraceSource("GICv3_CommandComplete")->RegisterCounter64(&count);
+        tracesOf(*system.gic, "gic.ITS1").FindTraceSource("GICv3_CommandComplete")->RegisterCounter64(&count);
         system.write(other, isOn);
         system.command({0x22, guest << 32, system.frames[1], 0}); // VMOVP
         EXPECT_EQ(count, completed) << rule;

@@ -137,10 +137,8 @@ TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
 TEST_F(TranslationTest, CachedMessagesReachMemoryWhenInvalidated)
 {
     const std::uint8_t &byte = memory[pendingTable + interrupt / 8], bit = 1 << interrupt % 8;
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
     std::uint64_t updates = 0, propertyUpdates = 0;
-    kq::ComponentTrace &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    kq::ComponentTrace &traces = tracesOf(*gic, "gic.rd_0_0_0_0");
     traces.FindTraceSource("GICv3_LPI_PendingUpdate")->RegisterCounter64(&updates);
     traces.FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Update")->RegisterCounter64(&propertyUpdates);
     write(translater, own);
@@ -159,9 +157,7 @@ struct FollowedMessagesTest : TranslationTest {
 
 TEST_F(FollowedMessagesTest, TellTraceToolsWhenTheyAreSwitched)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    kq::ComponentTrace &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
+    kq::ComponentTrace &traces = tracesOf(*gic, "gic.rd_0_0_0_0");
     std::uint64_t kept = 0, discarded = 0;
     traces.FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Update")->RegisterCounter64(&kept);
     traces.FindTraceSource("ArchMsg.Info.GICv3_LPI_CachedProperty_Discard")->RegisterCounter64(&discarded);
@@ -322,11 +318,6 @@ TEST_F(LostMessagesTest, SayWhatWasWrong)
 
 TEST_F(TranslationTest, TraceToolsFollowAMessage)
 {
-    kq::OskiMap interfaces;
-    gic->populateOskiMap(interfaces, "");
-    const auto tracesOf = [&](const char *unit) -> kq::ComponentTrace & {
-        return ::tracesOf(*interfaces.at(unit));
-    };
     const struct {
         const char *name;
         std::uint64_t expected;
@@ -337,7 +328,7 @@ TEST_F(TranslationTest, TraceToolsFollowAMessage)
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
-        ASSERT_EQ(tracesOf("gic.ITS0").FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]), Vrex::v1::TraceOk) << cases[i].name;
+        ASSERT_EQ(tracesOf(*gic, "gic.ITS0").FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]), Vrex::v1::TraceOk) << cases[i].name;
     write(translater, own);
     write(translater, own + 1);
     synchronize(0);

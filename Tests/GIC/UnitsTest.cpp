@@ -74,9 +74,7 @@ TEST(ProtocolChecker, TellsWhoBreaksTheRules)
         Comms controller, core;
         kq::connectPorts(controller, checker->findPort("gicv3_comms"));
         kq::connectPorts(core, checker->findPort("cpu_comms"));
-        kq::OskiMap interfaces;
-        checker->populateOskiMap(interfaces, "");
-        auto &traces = tracesOf(*interfaces.at("gic"));
+        auto &traces = tracesOf(*checker, "gic");
         std::vector<std::string> heard;
         const kq::TraceListener listener(*traces.FindTraceSource("gic.protocol_violation"), [&](const kq::TraceEvent &event) { heard.push_back(event.text("MESSAGE")); });
         for (const Command &message : messages)
