@@ -198,9 +198,7 @@ AccessOutcome Cp15Registers::writeCP15(std::uint32_t mcr, std::uint32_t value)
 
 AccessOutcome Cp15Registers::checkWriteCP15(std::uint32_t mcr)
 {
-    const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mcr);
-    const AccessOutcome outcome = check(registerFor(encoding), false);
-    return isTrapped(encoding.primary(), outcome) ? AccessOutcome::TrapToEl2 : outcome;
+    return check(registerFor(Cp15Encoding::fromInstruction(mcr)), false);
 }
 
 AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &value)
@@ -210,11 +208,9 @@ AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &valu
 
 std::uint32_t Cp15Registers::readCountCP15(std::uint32_t mrrc, std::uint64_t &value)
 {
-    const Cp15Encoding64 encoding = Cp15Encoding64::fromInstruction(mrrc);
-    SystemRegister<std::uint64_t> *const reg = registerFor(encoding);
-    const AccessOutcome outcome = check(reg, true);
+    SystemRegister<std::uint64_t> *const reg = registerFor(Cp15Encoding64::fromInstruction(mrrc));
     const bool isHeard = traces.cp15Read64.isActive() || *accessObserver;
-    return !isHeard && outcome == AccessOutcome::Allowed && !isTrapped(encoding.primary(), outcome) && reg->readCount(core->timer, value);
+    return !isHeard && check(reg, true) == AccessOutcome::Allowed && reg->readCount(core->timer, value); // HSTR has no trap for the timers' registers
 }
 
 bool Cp15Registers::isCountCP15(std::uint32_t mrrc) const

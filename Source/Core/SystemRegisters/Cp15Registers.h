@@ -71,7 +71,7 @@ public:
     // Generates a read of a register that only keeps bits. The code jumps to the label if a rule may object, or a tool watches such reads.
     // False for other registers, without any code.
     bool emitQuietReadCP15(CodeGen &, HostRegister to, std::uint32_t mrc, CGLabel &ask) const;
-    AccessOutcome checkWriteCP15(std::uint32_t mcr); // the outcome that a write would have
+    AccessOutcome checkWriteCP15(std::uint32_t mcr); // the outcome that a write would have; only for coprocessor 14, which HSTR doesn't trap
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     // The quicker way to read counts (see RuvelSystemRegister). False if only the function above can answer.
     std::uint32_t readCountCP15(std::uint32_t mrrc, std::uint64_t &value);
