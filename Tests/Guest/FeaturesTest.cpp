@@ -435,6 +435,14 @@ TEST(Features, ParametersShowInTheirIdentification)
     }
 }
 
+TEST(Features, SecureHypervisorsNeverStartInAArch32)
+{
+    for (const char *const isSecure : {"0", "1"}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_el3", "0"}, {"has_secure_el2", isSecure}, {"cpu0.CONFIG64", "0"}});
+        EXPECT_EQ(machine.getCore().getState().isAArch64State(), *isSecure == '1');
+    }
+}
+
 // Also where its version brings it, and no parameter.
 TEST(Features, SpeculativeStoresBeginAsTheResetSays)
 {

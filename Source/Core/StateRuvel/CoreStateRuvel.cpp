@@ -141,7 +141,7 @@ void CoreStateRuvel::registerTraceSources()
 
 bool CoreStateRuvel::setResetRegisterWidth(bool wanted)
 {
-    const bool canBeAArch32 = static_cast<std::int32_t>(resetLevel) <= features.max32BitEL && (resetLevel != 2 || resetNonSecure);
+    const bool canBeAArch32 = static_cast<std::int32_t>(resetLevel) <= features.max32BitEL;
     resetWidthAArch64 = features.hasAArch64 && (wanted || !canBeAArch32);
     return resetWidthAArch64;
 }
