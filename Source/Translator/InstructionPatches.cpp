@@ -9,10 +9,11 @@
 
 namespace {
 
-// Bits of the control register that each patch has: for which exception levels and security states it is, and what happens before or after
-// the instruction. GoesOn: the next register describes the next instruction of the sequence.
+// Bits of the control register that each patch has: for which exception levels, security states and execution states of EL3 it is, and what
+// happens before or after the instruction. GoesOn: the next register describes the next instruction of the sequence.
 enum : unsigned {
-    IsEnabled = 0, InSecureState = 4, InNonSecureState = 5, AtEL0 = 6, OnlySecure = 10, OnlyNonSecure = 11, GoesOn = 12, Before = 20, Behind = 22,
+    IsEnabled = 0, InSecureState = 4, InNonSecureState = 5, AtEL0 = 6, NotWithAArch64EL3 = 10, NotWithAArch32EL3 = 11, GoesOn = 12,
+    Before = 20, Behind = 22,
 };
 
 bool hasBit(const InstructionPatches::Register &reg, unsigned bit)
@@ -20,19 +21,20 @@ bool hasBit(const InstructionPatches::Register &reg, unsigned bit)
     return reg.control >> bit & 1;
 }
 
-bool isFor(const InstructionPatches::Register &reg, unsigned exceptionLevel, bool nonSecure)
+bool isFor(const InstructionPatches::Register &reg, unsigned exceptionLevel, bool nonSecure, bool isEL3AArch64)
 {
     return hasBit(reg, nonSecure ? InNonSecureState : InSecureState) && hasBit(reg, AtEL0 + exceptionLevel)
-        && !(hasBit(reg, OnlyNonSecure) && !nonSecure) && !(hasBit(reg, OnlySecure) && (nonSecure || hasBit(reg, OnlyNonSecure)));
+        && !hasBit(reg, isEL3AArch64 ? NotWithAArch64EL3 : NotWithAArch32EL3);
 }
 
 }
 
-bool InstructionPatches::load(std::span<const Register> registers)
+bool InstructionPatches::load(std::span<const Register> registers, bool usesAArch64AtEL3)
 {
-    if (std::ranges::equal(registers, loaded))
+    if (std::ranges::equal(registers, loaded) && isEL3AArch64 == usesAArch64AtEL3)
         return false;
     loaded.assign(registers.begin(), registers.end());
+    isEL3AArch64 = usesAArch64AtEL3;
     sequences.clear();
     Sequence sequence;
     for (const Register &reg : registers) {
@@ -61,7 +63,7 @@ InstructionPatches::Action InstructionPatches::match(std::uint64_t opcode, unsig
         if (++sequence.next < sequence.steps.size())
             continue;
         sequence.next = 0;
-        if (!isFor(step, exceptionLevel, nonSecure))
+        if (!isFor(step, exceptionLevel, nonSecure, isEL3AArch64))
             continue;
         report("Current instruction will be patched!\n", false);
         const auto tell = [&](const std::string &what) { report(("Patching to add " + what + '\n').c_str(), false); };

@@ -34,7 +34,7 @@ public:
 protected:
     InstructionPatches(const ActionBits &actions, std::function<void(const char *text, bool isWarning)> report) : actions(actions), report(std::move(report)) {}
     // Reads the registers. False if nothing has changed.
-    bool load(std::span<const Register> registers);
+    bool load(std::span<const Register> registers, bool usesAArch64AtEL3);
 
 private:
     // Consecutive instructions, the last of which is patched.
@@ -46,5 +46,6 @@ private:
     const ActionBits actions;
     std::function<void(const char *, bool)> report;
     std::vector<Register> loaded;
+    bool isEL3AArch64 = true;
     std::vector<Sequence> sequences;
 };

@@ -425,6 +425,22 @@ TEST(ProductRegisters, LetFirmwarePatchInstructions)
     }
 }
 
+TEST(ProductRegisters, PatchInstructionsForOneExecutionStateOfEL3)
+{
+    constexpr std::uint64_t clearsExclusive = 1 << 23, notWithAArch64 = 1 << 10, notWithAArch32 = 1 << 11;
+    for (const bool isAArch64 : {false, true}) {
+        PatchedCore core("QOR_Pravo-Furno");
+        core.component().getRuvelState().setResetRegisterWidth(isAArch64);
+        core.state().restart(true);
+        const std::uint64_t always = core.enabled | core.secure | core.atEL1 | core.behind | clearsExclusive;
+        core.patch(0, always | notWithAArch64, 0x10, 0xF0);
+        core.patch(1, always | notWithAArch32, 0x20, 0xF0);
+        core.state().contextSynchronization();
+        EXPECT_EQ(core.patches().match(0x10, 1, false).clearsExclusive, !isAArch64);
+        EXPECT_EQ(core.patches().match(0x20, 1, false).clearsExclusive, isAArch64);
+    }
+}
+
 TEST(ProductRegisters, LeaveAllPatchesAloneWhileTheSelectedOneDoesNotExist)
 {
     constexpr SysRegEncoding selectedOpcode{3, 6, 15, 8, 2};

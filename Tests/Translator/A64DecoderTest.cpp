@@ -319,7 +319,7 @@ TEST(A64Decoder, AddsWhatFirmwarePatches)
             : InstructionPatches({synchronizeContext, synchronizeData, clearExclusive}, [](const char *, bool) {})
         {
             const Register move{control | 1 | 1 << 4 | 1 << 9, 0x52800000, 0xFFE00000};
-            load({&move, 1});
+            load({&move, 1}, true);
         }
     };
     const struct {

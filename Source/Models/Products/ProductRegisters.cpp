@@ -438,7 +438,7 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
     // actions, the registers have no effect.
     class Patcher final : public CoreUnit, public InstructionPatches {
     public:
-        Patcher(const ProductRegisters &registers, CoreState &state, const ActionBits &actions, const std::string &prefix)
+        Patcher(const ProductRegisters &registers, CoreStateRuvel &state, const ActionBits &actions, const std::string &prefix)
             : InstructionPatches(actions, registers.report)
             , state(state)
             , control(*registers.findCell(prefix + "CPUPCR_EL3"))
@@ -451,12 +451,12 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
             std::vector<InstructionPatches::Register> now;
             for (std::size_t slot = 0; slot < control.values.size(); ++slot)
                 now.push_back({control.values[slot], opcode.values[slot], mask.values[slot]});
-            if (load(now))
+            if (load(now, state.isEL3AArch64()))
                 state.requestCodeCacheFlush();
         }
 
     private:
-        CoreState &state;
+        CoreStateRuvel &state;
         const Cell &control, &opcode, &mask;
     };
     if (const auto *const actions = product.get(&Product::patchActions); actions && parameters.getBool("instruction_patching"))
