@@ -314,4 +314,17 @@ TEST(Partitions, RegistersHaveTheBitsOfWhatTheCoreHas)
         }
         EXPECT_EQ(found, values) << what;
     }
+
+    constexpr std::uint64_t forcesNonSecure = 1ull << 60;
+    for (const std::uint64_t world : {0, 1}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", newest);
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        registers.debugWriteRegister(mpam3.key(), forcesNonSecure);
+        registers.debugWriteRegister(scrEL3.key(), world | lowerIsAArch64);
+        registers.debugWriteRegister(hcrEL2.key(), 1ull << 31);
+        machine.getCore().getRuvelState().exceptionReturnTo(0, LevelStates::el1);
+        std::uint64_t value = 0;
+        registers.debugReadRegister(mpam1.key(), value);
+        EXPECT_EQ((value & forcesNonSecure) != 0, world == 0) << "only Secure software learns that its partitions are among the Non-secure ones";
+    }
 }
