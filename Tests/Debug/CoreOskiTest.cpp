@@ -372,6 +372,35 @@ TEST_F(CoreOskiTest, ExceptionsAreCaught)
     EXPECT_EQ(finish(), 3);
 }
 
+TEST(CoreOski, ExceptionsAreCaughtInTheirSecurityState)
+{
+    constexpr std::uint32_t svc = 0xD4000001, hvc = 0xD4000002;
+    constexpr std::uint64_t secureHypervisor = 1 << 18;
+    const struct {
+        const char *caught, *other;
+        std::uint64_t world;
+        std::uint32_t call;
+    } cases[] = {
+        {"S_EL1_CURRENT_SPx_SYNC", "NS_EL1_CURRENT_SPx_SYNC", secureHypervisor, svc}, {"NS_EL1_CURRENT_SPx_SYNC", "S_EL1_CURRENT_SPx_SYNC", nonSecure, svc},
+        {"S_EL2_LOWER_64_SYNC", "NS_EL2_LOWER_64_SYNC", secureHypervisor, hvc},       {"NS_EL2_LOWER_64_SYNC", "S_EL2_LOWER_64_SYNC", nonSecure, hvc},
+    };
+    for (const auto &[caught, other, world, call] : cases) {
+        LeveledProgram program({{scrEL3, world | hypervisorCalls | lowerIsAArch64}});
+        program.word(call);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine);
+        debugger.startStopped();
+        std::uint32_t id = 0;
+        for (const char *const name : {other, caught}) {
+            OskiBptRequest_t request = AttachedDebugger::at(OskiBptRegister, 0);
+            request.registerNumber = debugger.numberOf(name);
+            id = debugger.setBreakpoint(request);
+        }
+        EXPECT_EQ(debugger.go(), id) << caught;
+    }
+}
+
 TEST_F(CoreOskiTest, RegistersAreDescribed)
 {
     const std::vector<OskiRegInfo_t> registers = debugger.registers();

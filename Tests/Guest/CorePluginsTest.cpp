@@ -1003,8 +1003,8 @@ TEST(CorePlugins, HaveCoresMeetFaults)
 
 TEST(CorePlugins, BringTraceUnits)
 {
-    constexpr SysRegEncoding programming{2, 1, 0, 1, 0}, selection{2, 1, 0, 2, 0}, status{2, 1, 0, 3, 0}, cpacr{3, 0, 1, 0, 2};
-    constexpr std::uint64_t trapsTrace = 1 << 28;
+    constexpr SysRegEncoding programming{2, 1, 0, 1, 0}, selection{2, 1, 0, 2, 0}, status{2, 1, 0, 3, 0}, cpacr{3, 0, 1, 0, 2}, cptrEL2{3, 4, 1, 1, 2};
+    constexpr std::uint64_t trapsTrace = 1 << 28, hypervisorTrapsTrace = 1 << 20, el2 = 0x3C9, el3 = 0x3CD;
     constexpr int undefined = 0, trapped = 0x18;
     const struct {
         const char *rule;
@@ -1013,6 +1013,7 @@ TEST(CorePlugins, BringTraceUnits)
         SysRegEncoding reg;
         int result;
         bool isForSoftware = true;
+        std::uint64_t accessOfHypervisor = 0, level = el1;
     } cases[] = {
         {"there is none", false, 0, programming, undefined},
         {"it has registers", true, 0, programming, 42 + 1000 % 256},
@@ -1020,24 +1021,33 @@ TEST(CorePlugins, BringTraceUnits)
         {"some may be refused", true, 0, selection, undefined},
         {"and some only read", true, 0, status, undefined},
         {"the kernel traps itself", true, trapsTrace, programming, trapped},
+        {"the hypervisor traps its guest", true, 0, programming, trapped, true, hypervisorTrapsTrace},
+        {"and itself", true, 0, programming, trapped, true, hypervisorTrapsTrace, el2},
+        {"but not firmware", true, 0, programming, 42 + 1000 % 256, true, hypervisorTrapsTrace, el3},
         {"only debuggers have a way to it", true, 0, programming, undefined, false},
     };
     for (const auto &test : cases) {
         Plugin<Recorder> plugin;
-        LeveledProgram program;
+        LeveledProgram program({{cptrEL2, test.accessOfHypervisor}}, test.level);
         program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        for (const std::uint64_t vector : {fromSameLevel, fromLowerLevel})
+            program.exitWith(vectorsEL2 + vector, esrEL2, 26, 6);
         program.set(cpacr, test.access);
         program.isb();
         program.mov(5, 42);
+        program.mrs(6, test.reg);
         program.msr(test.reg, 5);
         program.mrs(6, test.reg);
         program.exit(6);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"trace_has_sysreg_access", test.isForSoftware ? "1" : "0"}});
         program.loadInto(machine);
+        unsigned heard = 0;
+        machine.getCore().getSystemRegisters().accessObserver->set([&](const auto &access) { heard += access.place == selection.key(); });
         if (test.isLoaded) {
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
         EXPECT_EQ(machine.run(10'000).exitCode & 0xFF, test.result & 0xFF) << test.rule;
+        EXPECT_EQ(heard, 0u) << "debuggers hear of an access that is refused";
 
         constexpr SysRegEncoding identification{3, 0, 0, 5, 0};
         std::uint64_t features = 0;
@@ -1073,12 +1083,14 @@ TEST(CorePlugins, BringTraceUnitsToAArch32)
         const char *rule;
         unsigned word;
         int result;
+        bool isWritten = true;
     } cases[] = {
         {"it has registers", Recorder::control, (42 + 1000) & 0xFF},
         {"those without a name are its, too", 0, (42 + 1000) & 0xFF},
         {"some may be refused", Recorder::refused, undefined},
+        {"to those who read, too", Recorder::refused, undefined, false},
     };
-    for (const auto &[rule, word, result] : cases) {
+    for (const auto &[rule, word, result, isWritten] : cases) {
         constexpr std::uint32_t begin = 0x400, handler = 0x200;
         const Cp15Encoding reg{0, 1, word, 0, 14};
         Plugin<Recorder> plugin;
@@ -1089,14 +1101,17 @@ TEST(CorePlugins, BringTraceUnitsToAArch32)
         kernel.mov(5, undefined);
         kernel.exit(5);
         kernel.at(begin);
-        if (word != Recorder::refused)
+        if (isWritten)
             kernel.set(reg, 42);
         kernel.mrc(5, reg);
         kernel.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
         kernel.loadInto(machine);
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        unsigned heard = 0;
+        machine.getCore().getSystemRegisters().accessObserver->set([&](const auto &) { ++heard; });
         EXPECT_EQ(machine.run(10'000).exitCode & 0xFF, result) << rule;
+        EXPECT_EQ(heard, result == undefined ? 0u : 2u) << "debuggers hear of accesses that aren't refused";
     }
 }
 

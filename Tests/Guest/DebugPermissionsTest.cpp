@@ -287,19 +287,25 @@ void haltBetweenInstructions(Subject &subject)
     subject.debug.setInput(Input::HaltRequest, false);
 }
 
-// The levels that a halted core is at after DCPS1, DCPS2 and DCPS3; "u" where that is UNDEFINED.
-std::string levelsFrom(Subject &subject, const State &state, const std::vector<LeveledProgram::Setting> &settings = {})
+// The level that a halted core is at after an instruction; "u" if that is UNDEFINED.
+char levelAfter(Subject &subject, const State &state, std::uint32_t instruction, const std::vector<LeveledProgram::Setting> &settings = {})
 {
     constexpr std::uint32_t hasFailed = 1 << 6, clearErrors = 4;
+    subject.enter(state, settings);
+    haltBetweenInstructions(subject);
+    subject.core.debugState.execute(instruction);
+    const char level = subject.debug.getEDSCR() & hasFailed ? 'u' : static_cast<char>('0' + subject.core.exceptionLevel);
+    subject.debug.writeEDRCR(clearErrors);
+    restart(subject);
+    return level;
+}
+
+// The levels after DCPS1, DCPS2 and DCPS3
+std::string levelsFrom(Subject &subject, const State &state, const std::vector<LeveledProgram::Setting> &settings = {})
+{
     std::string levels;
-    for (const unsigned dcps : {1, 2, 3}) {
-        subject.enter(state, settings);
-        haltBetweenInstructions(subject);
-        subject.core.debugState.execute(subject.core.isAArch64State() ? 0xD4A00000 | dcps : 0x8000F78F | dcps << 16);
-        levels += subject.debug.getEDSCR() & hasFailed ? 'u' : static_cast<char>('0' + subject.core.exceptionLevel);
-        subject.debug.writeEDRCR(clearErrors);
-        restart(subject);
-    }
+    for (const unsigned dcps : {1, 2, 3})
+        levels += levelAfter(subject, state, state.status & 0x10 ? 0x8000F78F | dcps << 16 : 0xD4A00000 | dcps, settings);
     return levels;
 }
 
@@ -572,12 +578,19 @@ TEST(DebugPermissions, HaltedCoresTellAndChangeTheirLevel)
     constexpr std::uint64_t ofHypervisorsApplications = 1ull << 31 | 1 << 27; // HCR_EL2.TGE
     EXPECT_EQ(levelsFrom(subject, {nonSecure, el0}, {{hcrEL2, ofHypervisorsApplications}}), "u23");
     EXPECT_EQ(levelsFrom(subject, {secure, el0}, {{hcrEL2, ofHypervisorsApplications}}), "1u3");
+    constexpr std::uint32_t drps = 0xD6BF03E0;
+    EXPECT_EQ(levelAfter(subject, {nonSecure, el0}, drps), 'u');
+    EXPECT_EQ(levelAfter(subject, {nonSecure, el1}, drps, {{spsrEL1, el0}}), '0');
     subject.enter({nonSecure | kernelIs32, el2});
     haltBetweenInstructions(subject);
     EXPECT_EQ(subject.debug.getEDSCR() >> 8 & 0xFF, 0x32u) << "applications are in AArch32 as well";
     Subject monitored(Only32);
     EXPECT_EQ(levelsFrom(monitored, {nonSecure, hyp}, {{hcrEL2, ofHypervisorsApplications}}), "223");
     EXPECT_EQ(levelsFrom(monitored, {nonSecure, monitor}), "3u3") << "the monitor is Secure, whomever it works for";
+    Subject only32(Only32);
+    only32.enter({nonSecure, hyp});
+    only32.set(scrEL3, nonSecure);
+    EXPECT_EQ(only32.core.exceptionLevel, 2) << "a debugger has written SCR, and the core has left Hyp mode";
 }
 
 TEST(DebugPermissions, CatchesChooseLevels)
@@ -866,6 +879,16 @@ TEST(DebugPermissions, SoftwareDebugsItself)
             }
             EXPECT_EQ(found, taken) << rule << isWatchpoint;
         }
+    }
+    constexpr std::uint32_t softwareStep = 1 << 21;
+    Subject &subject = subjects[Version80];
+    subject.debug.setMDSCR(0);
+    subject.enter({nonSecure, el0 | softwareStep});
+    EXPECT_FALSE(subject.core.getPstateAsSpsr() & softwareStep) << "a step begins that nobody has enabled";
+    constexpr std::uint64_t ofApplication = 0x32, ofKernel = 0x33; // reasons
+    for (const auto &[level, reason] : {std::pair{el0, ofApplication}, {el1, ofKernel}}) {
+        EXPECT_EQ(levelThatTakes(subject, {nonSecure, static_cast<std::uint32_t>(level)}, kernelDebug | step, {}, 0, false), '1');
+        EXPECT_EQ(subject.core.readEsr(1) >> 26, reason);
     }
 }
 

@@ -407,10 +407,15 @@ TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
     };
     LeveledProgram program({{iccSreEL3, 15}, {iccSreEL2, 15}, {iccSreEL1, 1}, {mdcrEL3, 1 << 9}, {ichHcr, 1 << 10}, {scrEL3, nonSecure | lowerIsAArch64 | 6}}); // TDA, TC, FIQ and IRQ
     program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.el3_trap_priority_when_secure_debug_disabled", "1"}});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.el3_trap_priority_when_secure_debug_disabled", "1"}, {"el3_trap_priority_when_secure_debug_disabled", "1"}});
     program.loadInto(machine);
     machine.run(1000);
     checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc, readICC_CTLR});
+    ExternalDebugger debugger(machine); // which may go everywhere
+    debugger.restart();
+    debugger.halt();
+    debugger.execute(readDBGWVR0);
+    EXPECT_EQ(debugger.level(), 3u);
 
     constexpr std::uint32_t guest = 0x800;
     AArch32Kernel kernel;
@@ -1037,11 +1042,33 @@ TEST(Halting, DebuggersFindT32CodeBeforeVersion8)
     EXPECT_GT(machine.getCore().getState().readRegisterByIndex(4), 100u);
 }
 
-// Debuggers replace instructions by BKPT, which the program takes itself unless they want it.
+// A debugger has the rights of the monitor, unless the core is in the Non-secure state.
+TEST(Halting, DebuggersReachRegistersOfTheirStateBeforeVersion8)
+{
+    constexpr Cp15Encoding scr{1, 0, 1, 0};
+    constexpr std::uint32_t readScr = 0xEE110F11, readSctlr = 0xEE110F10, isUndefined = 1 << 8;
+    for (const bool isNonSecure : {false, true}) {
+        Pravo32Kernel kernel;
+        kernel.set(scr, isNonSecure);
+        kernel.word(0xF1020010); // cps #16: to User mode
+        kernel.branch(kernel.here());
+        host::Machine machine("QOR_Pravo-Dimorx1", {});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        ClassicDebugger debugger(machine);
+        debugger.execute(readSctlr);
+        EXPECT_FALSE(debugger.read(EDSCR) & isUndefined);
+        debugger.execute(readScr);
+        EXPECT_EQ((debugger.read(EDSCR) & isUndefined) != 0, isNonSecure);
+    }
+}
+
+// Debuggers replace instructions by BKPT, which the program takes itself unless they want it, and while the operating system keeps them out.
 TEST(Halting, BreakpointInstructionsHaltCoresBeforeVersion8)
 {
     constexpr std::uint32_t broken = 0x200, bkpt = 0xE1200070, state = 0x3F, byInstruction = 3 << 2 | 3, runsBehindException = 3 << 2 | 2;
-    for (const bool isWanted : {true, false}) {
+    for (const auto &[isWanted, isLocked] : {std::pair{true, false}, {false, false}, {true, true}}) {
+        const bool halts = isWanted && !isLocked;
         Pravo32Kernel kernel;
         kernel.at(Pravo32Kernel::PrefetchVector);
         kernel.branch(Pravo32Kernel::PrefetchVector);
@@ -1056,9 +1083,11 @@ TEST(Halting, BreakpointInstructionsHaltCoresBeforeVersion8)
         debugger.execute(0xE3A00C02); // mov r0, #broken
         debugger.execute(0xE1A0F000); // mov pc, r0
         debugger.write(EDSCR, isWanted ? haltingDebug : 0);
+        debugger.block.debug.lock(isLocked);
         debugger.command(ClassicDebugger::restart);
-        EXPECT_EQ(debugger.read(EDSCR) & state, isWanted ? byInstruction : runsBehindException);
-        EXPECT_EQ(machine.getCore().getState().getCurrentPC(), isWanted ? broken : +Pravo32Kernel::PrefetchVector);
+        debugger.block.debug.lock(false);
+        EXPECT_EQ(debugger.read(EDSCR) & state, halts ? byInstruction : runsBehindException);
+        EXPECT_EQ(machine.getCore().getState().getCurrentPC(), halts ? broken : +Pravo32Kernel::PrefetchVector);
     }
 }
 
