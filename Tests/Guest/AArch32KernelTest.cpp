@@ -448,7 +448,7 @@ TEST(AArch32Kernel, LooksUpAddresses)
 // MB, the other for all else.
 TEST(AArch32Kernel, LooksUpAddressesOfOthersInMonitorMode)
 {
-    constexpr Cp15Encoding translateForOthers{7, 0, 8, 4}, par{7, 0, 4, 0};
+    constexpr Cp15Encoding translateForOthers{7, 0, 8, 4}, translate{7, 0, 8, 0}, par{7, 0, 4, 0};
     constexpr std::uint32_t level1 = 0x4000, level2 = 0x5000, block = 1, accessed = 1 << 10, extendedAddresses = 1u << 31, ofFirst = 4, outputOfSecond = 0x40000000;
     Kernel kernel;
     kernel.data(level1, outputOfSecond | block | accessed);
@@ -466,15 +466,20 @@ TEST(AArch32Kernel, LooksUpAddressesOfOthersInMonitorMode)
     kernel.set(Kernel::scr, 0);
     kernel.isb();
     kernel.mov(4, 0);
-    for (const std::uint32_t address : {0x10000000u, 0u}) {
+    const auto lookUp = [&](std::uint32_t address, Cp15Encoding operation) {
         kernel.mov(5, address);
-        kernel.mcr(translateForOthers, 5);
+        kernel.mcr(operation, 5);
         kernel.isb();
         kernel.mrc(6, par);
         kernel.word(0xE0844A26); // add r4, r4, r6, lsr #20
-    }
+    };
+    lookUp(0x10000000, translateForOthers);
+    lookUp(0, translateForOthers);
+    kernel.set(Kernel::scr, 1); // now other operations are for them, too
+    kernel.isb();
+    lookUp(0x10000000, translate);
     kernel.exit(4);
-    EXPECT_EQ(kernel.outcome(), std::to_string(0x500 + 2));
+    EXPECT_EQ(kernel.outcome(), std::to_string(0x500 + 2 + 0x500));
 }
 
 // The result has the format of long descriptors if the hypervisor translates, too.

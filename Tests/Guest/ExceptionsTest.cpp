@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <tuple>
 
 static constexpr SysRegEncoding
     esrEL3{3, 6, 5, 2, 0};
@@ -184,17 +185,19 @@ TEST(Exceptions, CacheMaintenanceCanNeedThePermissionToWrite)
     constexpr SysRegEncoding dcCivac{1, 3, 7, 14, 1};
     constexpr std::uint64_t readOnlyForAll = 3 << 6, maintainedByEL0 = 1 << 26, needsWritePermission = 1ull << 32;
     constexpr unsigned permissionFaultOfWrite = 0x4E;
-    for (const bool isNeeded : {false, true}) {
+    for (const auto &[isNeeded, isKernel] : {std::pair{false, false}, {true, false}, {true, true}}) {
         TranslatedProgram program;
-        program.exitWith(vectorsEL1 + fromLowerLevel, esrEL1, 0, 7);
+        for (const std::uint64_t vector : {fromSameLevel, fromLowerLevel})
+            program.exitWith(vectorsEL1 + vector, esrEL1, 0, 7);
         program.data(P::level2, P::memory | readOnlyForAll);
         program.set(sctlrEL1, 0x30D01805 | maintainedByEL0 | (isNeeded ? needsWritePermission : 0));
         program.isb();
-        program.goToEL0();
+        if (!isKernel)
+            program.goToEL0();
         program.mov(9, P::gigabyte);
         program.msr(dcCivac, 9);
         program.word(0xD4000021); // svc #1
-        EXPECT_EQ(outcomeOf(program, {{"has_cmo_wr_control", "2"}}), std::to_string(isNeeded ? permissionFaultOfWrite : 1));
+        EXPECT_EQ(outcomeOf(program, {{"has_cmo_wr_control", "2"}}), std::to_string(isNeeded && !isKernel ? permissionFaultOfWrite : 1));
     }
 }
 
@@ -491,6 +494,46 @@ TEST(Exceptions, SingleInstructionsTrapToTheHypervisor)
     }
 }
 
+// A jump may lead to code that signs its return address (PACIASP), unless SCTLR_EL1 forbids it to applications (BT0) or to the kernel (BT1).
+TEST(Exceptions, JumpsToSignedCodeCanBeForbidden)
+{
+    constexpr std::uint64_t mapped = 1 << 30, jump = 0x4000, target = 0x4100, forApplications = 1ull << 35, forKernel = 1ull << 36, readableByAll = 1 << 6 | 1 << 7, guarded = 1ull << 50;
+    constexpr unsigned branchTarget = 0x0D, call = 0x15;
+    const struct {
+        std::uint64_t level, control;
+        unsigned reason;
+    } cases[] = {{el0, forApplications, branchTarget}, {el0, forKernel, call}, {el1, forApplications, call}, {el1, forKernel, branchTarget}};
+    for (const auto &[level, control, reason] : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory | readableByAll | guarded);
+        for (const std::uint64_t vector : {fromSameLevel, fromLowerLevel})
+            program.exitWith(vectorsEL1 + vector, esrEL1, 26, 6);
+        program.set(sctlrEL1, 0x30D00801 | control);
+        program.set(elrEL1, mapped + jump);
+        program.set(spsrEL1, level);
+        program.mov(0, mapped + target);
+        program.eret();
+        program.at(jump);
+        program.word(0xD61F0000); // br x0
+        program.at(target);
+        program.word(0xD503233F); // paciasp
+        program.svc(0);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}, {"has_branch_target_exception", "1"}}), std::to_string(reason)) << std::hex << level << ' ' << control;
+    }
+}
+
+// HPFAR_EL2 says whether an address that a guest misses is a Non-secure one of a Secure guest: neither of these is.
+TEST(Exceptions, HypervisorsLearnInWhichSpaceAddressesAreMissing)
+{
+    constexpr SysRegEncoding vttbr{3, 4, 2, 1, 0}, vtcr{3, 4, 2, 1, 2}, vsttbr{3, 4, 2, 6, 0}, vstcr{3, 4, 2, 6, 2}, hpfar{3, 4, 6, 0, 4};
+    constexpr std::uint64_t secureHypervisor = 1 << 18, translates = 1ull << 31 | 1, emptyTable = 0x20000, format = 25 | 1 << 6 | 2 << 16 | 1ull << 31;
+    for (const auto &[world, table, control] : {std::tuple{nonSecure, vttbr, vtcr}, {secureHypervisor, vsttbr, vstcr}}) {
+        LeveledProgram program({{scrEL3, world | lowerIsAArch64}, {vtcr, format}, {control, format}, {table, emptyTable}, {hcrEL2, translates}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, hpfar, 56, 8);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}}), "0") << world;
+    }
+}
+
 TEST(Exceptions, AtomicAccessesFaultLikeStores)
 {
     constexpr std::uint64_t readOnly = 1 << 7, writable = 0x5000;
@@ -672,6 +715,19 @@ TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
         machine.run(1'000);
         machine.getCore().getRuvelState().inputs.drive(test.input, true);
         EXPECT_EQ(machine.run(1'000).end == host::Machine::Result::Exited, test.isTaken) << test.rule;
+    }
+
+    constexpr SysRegEncoding sctlrEL2{3, 4, 1, 0, 0};
+    constexpr std::uint64_t el2 = 0x3C9, takesIrqs = 1 << 4, guestsAreAArch64 = 1ull << 31;
+    for (const std::uint64_t guests : {std::uint64_t{0}, guestsAreAArch64}) {
+        LeveledProgram program({{sctlrEL2, 0x30C50830 | superpriority}, {hcrEL2, guests | takesIrqs}}, el2);
+        program.exitWith(vectorsEL2 + fromSameLevel + irq, esrEL2, 0, 1);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}});
+        program.loadInto(machine);
+        machine.run(1'000);
+        machine.getCore().getRuvelState().inputs.drive(CoreSignal::NmiIrq, true);
+        EXPECT_EQ(machine.run(1'000).end, host::Machine::Result::Exited) << "for hypervisors, whatever their guests are";
     }
 }
 

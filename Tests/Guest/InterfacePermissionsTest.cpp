@@ -380,25 +380,28 @@ TEST(InterfacePermissions, OfGuestsBinaryPoints)
 }
 
 // The interrupts that a hypervisor gives its guest, and the physical ones behind them. By which signal one comes; whether the guest sees it as pending
-// (ICC_HPPIR) and takes it (ICC_IAR), by the registers for group 0 and group 1; and the groups whose physical interrupts it ends by which registers (ICC_EOIR, and ICC_DIR)
+// (ICC_HPPIR) and takes it (ICC_IAR), by the registers for group 0, group 1 and, to take it, non-maskable interrupts; and the groups whose physical
+// interrupts it ends by which registers (ICC_EOIR, and ICC_DIR)
 TEST(InterfacePermissions, OfGuests)
 {
-    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0};
-    constexpr std::uint64_t bothGroups = 0xF8000003, splitsEnds = 0x200, inGroup1 = 1ull << 60, hasInterruptBehind = 1ull << 61;
+    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0}, nmiar1{3, 0, 12, 9, 5};
+    constexpr std::uint64_t bothGroups = 0xF8000003, splitsEnds = 0x200, isNonMaskable = 1ull << 59, inGroup1 = 1ull << 60, hasInterruptBehind = 1ull << 61;
     const struct {
         const char *name;
         std::uint64_t control, list;
         std::string outcomes;
         bool hasOneState = false;
     } cases[] = {
-        {"group 0", bothGroups, 0, "F=-=-n--"},
-        {"group 0, one state", bothGroups, 0, "F=-=-0n--", true},
-        {"group 1", bothGroups, inGroup1, "I-=-=-n-"},
-        {"group 1, which is off", bothGroups - 2, inGroup1, "--------"},
-        {"group 1, masked", bothGroups & 0x7FFFFFFF, inGroup1, "--=-----"},
-        {"group 1, ends are split", bothGroups | splitsEnds, inGroup1, "I-=-=--n"},
+        {"group 0", bothGroups, 0, "F=-=--n--"},
+        {"group 0, one state", bothGroups, 0, "F=-=--0n--", true},
+        {"group 1", bothGroups, inGroup1, "I-=-=--n-"},
+        {"group 1, which is off", bothGroups - 2, inGroup1, "---------"},
+        {"group 1, masked", bothGroups & 0x7FFFFFFF, inGroup1, "--=------"},
+        {"group 1, ends are split", bothGroups | splitsEnds, inGroup1, "I-=-=---n"},
+        {"group 1, non-maskable", bothGroups, inGroup1 | isNonMaskable, "I-=--=---"},
     };
-    Interface interface;
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_nmi", "2"}});
+    interface.set(sctlrEL1, 1ull << 61); // tells non-maskable interrupts from others
     for (const auto &[name, control, list, expected, hasOneState] : cases) {
         const auto begin = [&, control = control, list = list, hasOneState = hasOneState] {
             interface.restart(hasOneState);
@@ -408,7 +411,7 @@ TEST(InterfacePermissions, OfGuests)
         };
         begin();
         std::string outcomes{interface.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq)};
-        for (const SysRegEncoding reg : {hppir0, hppir1, iar0, iccIar1}) {
+        for (const SysRegEncoding reg : {hppir0, hppir1, iar0, iccIar1, nmiar1}) {
             begin();
             outcomes += interface.read(guestKernel, reg).value == sharedInterrupt ? '=' : '-';
         }

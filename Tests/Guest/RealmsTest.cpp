@@ -384,14 +384,20 @@ TEST(Realms, TheMonitorExecutesNothingOfOthers)
     }
 }
 
-// A hypervisor takes faults of its guests if firmware leaves them to lower levels. Those of firmware itself are plain data aborts.
+// A hypervisor takes faults of its guests if firmware leaves them to lower levels. Those of firmware itself are plain data aborts, and so are
+// those of a Secure kernel without a hypervisor.
 TEST(Realms, HypervisorsAndFirmwareHearOfMemoryOfOthers)
 {
     constexpr SysRegEncoding hcr{3, 4, 1, 1, 0}, vbarEl2{3, 4, 12, 0, 0}, esrEl2{3, 4, 5, 2, 0};
-    constexpr std::uint64_t nonSecure = 1, ofGuests = 1ull << 48;
+    constexpr std::uint64_t secure = 0, nonSecure = 1, ofGuests = 1ull << 48;
     constexpr int fromBelow = 0x24, own = 0x25;
-    for (const bool isFirmware : {false, true}) {
-        ProtectedPage program(Realm, nonSecure, isFirmware);
+    const struct {
+        std::uint64_t world;
+        bool isFirmware;
+        int outcome;
+    } cases[] = {{nonSecure, false, fromBelow}, {nonSecure, true, own}, {secure, false, own}};
+    for (const auto &[world, isFirmware, outcome] : cases) {
+        ProtectedPage program(Realm, world, isFirmware);
         program.exitWith(0x1200, esrEl3, 26, 6);
         program.exitWith(0x3400, esrEl2, 26, 6);
         program.at(0x1400);
@@ -404,7 +410,7 @@ TEST(Realms, HypervisorsAndFirmwareHearOfMemoryOfOthers)
         program.at(0x800);
         program.smc(0);
         program.load(4, 3);
-        EXPECT_EQ(program.run(), isFirmware ? own : fromBelow);
+        EXPECT_EQ(program.run(), outcome);
     }
 }
 

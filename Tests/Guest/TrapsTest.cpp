@@ -87,6 +87,22 @@ TEST(Traps, OfAHypervisorComeBeforeThoseOfTheMonitor)
     }
 }
 
+TEST(Traps, OfAHypervisorLeaveFirmwareAlone)
+{
+    constexpr SysRegEncoding cptrEL2{3, 4, 1, 1, 2}, cptrEL3{3, 6, 1, 1, 2}, fpexc32{3, 4, 5, 3, 0};
+    constexpr std::uint64_t floatingPoint = 1 << 10;
+    GuestProgram program;
+    program.set(vbarEL3, vectorsEL3);
+    program.set(cptrEL3, 0);
+    program.set(cptrEL2, floatingPoint);
+    program.isb();
+    program.exitWith(vectorsEL3 + fromSameLevel, {3, 6, 5, 2, 0}, 26, 6);
+    program.mrs(5, fpexc32);
+    program.mov(5, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "1");
+}
+
 // Secure software in AArch32 at EL1 reaches for Monitor mode's stack pointer. That traps to Secure EL2 if it is on, otherwise to EL3.
 TEST(Traps, KeepSecureSoftwareFromMonitorMode)
 {

@@ -203,6 +203,20 @@ TEST_F(ClusterTest, LetsTestBenchesReachLongAddresses)
     }
 }
 
+TEST_F(ClusterTest, SparesTestBenchesTrapsOfMaintenance)
+{
+    constexpr SysRegEncoding dcCivac{1, 3, 7, 14, 1}, scrEL3{3, 6, 1, 1, 0}, hcrEL2{3, 4, 1, 1, 0}, hfgitrEL2{3, 4, 1, 1, 6};
+    constexpr std::uint64_t nonSecure = 1, lowerIsAArch64 = 1 << 10, fineTraps = 1 << 27, kernelIsAArch64 = 1ull << 31, trapsCivac = 1 << 10, el1 = 0x3C5;
+    for (const char *const isSpared : {"0", "1"}) {
+        build({{"has_qor_v8-6", "1"}, {"VAL_no_trap_CMO_to_PoC", isSpared}});
+        CoreStateRuvel &state = *core(0).state;
+        for (const auto &[reg, value] : {std::pair{scrEL3, nonSecure | lowerIsAArch64 | fineTraps}, {hcrEL2, kernelIsAArch64}, {hfgitrEL2, trapsCivac}})
+            state.sysCoproc->debugWriteRegister(reg.key(), value);
+        state.exceptionReturnTo(0, el1);
+        EXPECT_EQ(state.sysCoproc->findRuvelRegister(dcCivac.key())->checkWrite(true, 1), *isSpared == '1' ? AccessOutcome::Allowed : AccessOutcome::TrapToEl2);
+    }
+}
+
 TEST_F(ClusterTest, OffersItsCoresToACryptoPlugIn)
 {
     build({{"NUM_CORES", "2"}});
