@@ -417,6 +417,7 @@ TEST(GuestFloatingPoint, EnabledExceptionsTrapAndLeaveTheResultAlone)
         {"division by zero", DZC, 0x1e601820 /* fdiv d0, d1, d0 */, "ESR_EL3 is 0xb2800002"},
         {"comparison with a NaN", IOC, 0x1e632050 /* fcmpe d2, d3 */, "ESR_EL3 is 0xb2800001"},
         {"conversion of a NaN", IOC, 0x9e780060 /* fcvtzs x0, d3 */, "ESR_EL3 is 0xb2800001"},
+        {"a quotient that isn't exact", IXC, 0x1e641820 /* fdiv d0, d1, d4 */, "ESR_EL3 is 0xb2800010"},
         {"another one is enabled", IOC, 0x1e601820, nullptr},
     };
     for (const auto &test : cases) {
@@ -426,6 +427,7 @@ TEST(GuestFloatingPoint, EnabledExceptionsTrapAndLeaveTheResultAlone)
             0x9e6703e0,                      // fmov d0, xzr
             0x1e6e1001,                      // fmov d1, #1.0
             0x4f07e7e3,                      // movi v3.16b, #0xff
+            0x1e611004,                      // fmov d4, #3.0
             test.instruction,
             0xd2800000, // mov x0, #0
         });

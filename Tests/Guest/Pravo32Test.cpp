@@ -842,6 +842,7 @@ TEST(Pravo32, DoesWhatCoprocessorsAnswer)
         {"a load without words moves its base", ldc, Coprocessor::Done, Coprocessor::Nothing, moved},
         {"one that is skipped doesn't", ldc, Coprocessor::Nothing, Coprocessor::Done, done},
         {"nor does one that traps", ldc, Coprocessor::Done, Coprocessor::TrapToEL1, undefined},
+        {"or would halt the core for a debugger", ldc, Coprocessor::Done, Coprocessor::DebugTrap, undefined},
     };
     for (const auto &[rule, instruction, beforehand, then, outcome] : cases) {
         Kernel kernel;
@@ -2720,23 +2721,42 @@ TEST(Pravo32, TheOldestUnitDoubtsLargeIntegers)
 // The next floating-point instruction is UNDEFINED, and its handler reads from the unit which earlier one software has to calculate.
 TEST(Pravo32, TheOldestUnitLeavesHardCasesToSoftware)
 {
-    constexpr std::uint32_t denormal = 1, one = 0x3F800000, largest = 0x7F7FFFFF, flushes = 1 << 24, trapsOverflow = 1 << 10, trapsInexact = 1 << 12;
-    constexpr std::uint32_t left = 0xC0000700, ofOperand = 0x80, ofOverflow = 4, nothing = 0;
+    constexpr std::uint32_t denormal = 1, smallest = 0x00800000, one = 0x3F800000, largest = 0x7F7FFFFF, notANumber = 0x7FC00000;
+    constexpr std::uint32_t trapsInvalid = 1 << 8, trapsDivision = 1 << 9, trapsOverflow = 1 << 10, trapsInexact = 1 << 12, trapsDenormal = 1 << 15, flushes = 1 << 24, usesOneNaN = 1 << 25;
+    constexpr std::uint32_t left = 0xC0000700, ofOperand = 0x80, ofOverflow = 4, ofInvalid = 1, nothing = 0;
+    constexpr std::uint32_t sum = 0xEE700A00, product = 0xEE600A00, productAndSum = 0xEE400A00, quotient = 0xEEC00A01, integer = 0xEEFD0A40, single = 0xEEB72BC0; // of s0, s1 and s2
     const struct {
         const char *rule;
-        std::uint32_t control, operand, causes;
+        std::uint32_t control, instruction, operand, divisor, causes;
     } cases[] = {
-        {"a denormal operand", 0, denormal, left | ofOperand},
-        {"is zero if software likes", flushes, denormal, nothing},
-        {"simple", 0, one, nothing},
-        {"maybe too large", trapsOverflow, largest, left | ofOverflow},
-        {"which doesn't matter without a trap", 0, largest, nothing},
-        {"everything", trapsInexact, one, left},
+        {"a denormal operand", 0, sum, denormal, 0, left | ofOperand},
+        {"is zero if software likes", flushes, sum, denormal, 0, nothing},
+        {"unless it wants to know of it", flushes | trapsDenormal, sum, denormal, 0, left},
+        {"simple", 0, sum, one, 0, nothing},
+        {"maybe too large", trapsOverflow, sum, largest, 0, left | ofOverflow},
+        {"which doesn't matter without a trap", 0, sum, largest, 0, nothing},
+        {"everything", trapsInexact, sum, one, 0, left},
+        {"too large a product", trapsOverflow, product, largest, 0, left | ofOverflow},
+        {"without a trap", 0, product, largest, 0, nothing},
+        {"or in a sum", 0, productAndSum, largest, 0, nothing},
+        {"too large a quotient", trapsOverflow, quotient, largest, smallest, left | ofOverflow},
+        {"without a trap", 0, quotient, largest, smallest, nothing},
+        {"maybe too large a quotient", trapsOverflow, quotient, largest, one, left | ofOverflow},
+        {"without a trap", 0, quotient, largest, one, nothing},
+        {"division by zero", trapsDivision, quotient, one, 0, left},
+        {"without a trap", 0, quotient, one, 0, nothing},
+        {"too large for single precision", trapsOverflow, single, largest, 0, left | ofOverflow},
+        {"without a trap", 0, single, largest, 0, nothing},
+        {"not a number, as an integer", usesOneNaN | trapsInvalid, integer, notANumber, 0, left | ofOperand | ofInvalid},
+        {"without a trap", usesOneNaN, integer, notANumber, 0, nothing},
+        {"too large for an integer", 0, integer, largest, 0, nothing},
     };
     for (const auto &test : cases) {
         FloatingPointKernel kernel(test.control);
         kernel.put(0, test.operand);
-        kernel.add(1, 0, 0);
+        kernel.put(1, test.operand);
+        kernel.put(2, test.divisor);
+        kernel.word(test.instruction);
         const std::uint32_t back = kernel.here();
         kernel.at(0x80);
         kernel.word(0xEEF84A10); // fmrx r4, fpexc
@@ -2747,8 +2767,7 @@ TEST(Pravo32, TheOldestUnitLeavesHardCasesToSoftware)
         kernel.add(1, 1, 1);
         kernel.mov(4, 0);
         kernel.exit(4);
-        const std::uint32_t instruction = 0xEE700A00; // fadds s1, s0, s0
-        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(static_cast<std::int32_t>(test.causes ? test.causes ^ instruction : 0))) << test.rule;
+        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(static_cast<std::int32_t>(test.causes ? test.causes ^ test.instruction : 0))) << test.rule;
     }
 }
 

@@ -127,20 +127,25 @@ TEST_F(CoreStateTest, FloatingPointExceptionsTrapOrAccumulate)
     const struct {
         const char *rule;
         std::uint32_t raised, enabled;
-        bool suppressed;
         std::uint32_t pending, accumulated;
+        bool suppressed = false, shownAll = false;
     } cases[] = {
-        {"untrapped flags accumulate", IOC | IXC, 0, false, 0, IOC | IXC},
-        {"an enabled exception traps", IOC, IOC, false, IOC, 0},
-        {"an input denormal takes precedence and drops the rest", IDC | IXC, IDC | IXC, false, IDC, 0},
-        {"an overflow hides the inexact result", OFC | IXC, OFC | IXC, false, OFC, 0},
-        {"and does so when that isn't trapped", OFC | IXC, OFC, false, OFC, 0},
-        {"nothing traps while traps are suppressed", IOC, IOC, true, 0, IOC},
+        {"untrapped flags accumulate", IOC | IXC, 0, 0, IOC | IXC},
+        {"an enabled exception traps", IOC, IOC, IOC, 0},
+        {"an input denormal takes precedence and drops the rest", IDC | IXC, IDC | IXC, IDC, 0},
+        {"an overflow hides the inexact result", OFC | IXC, OFC | IXC, OFC, 0},
+        {"and does so when that isn't trapped", OFC | IXC, OFC, OFC, 0},
+        {"others only accumulate", IOC | IXC, IOC, IOC, IXC},
+        {"nothing traps while traps are suppressed", IOC, IOC, 0, IOC, true},
+        {"software can learn of all that are trapped", OFC | IXC, OFC | IXC, OFC | IXC, 0, false, true},
+        {"but not of others then", OFC | IXC, OFC, OFC, 0, false, true},
     };
     for (auto &test : cases) {
         TestCoreState core(features);
         core.fpTrapsSuppressed = test.suppressed;
+        core.fpTrapsShownAll = test.shownAll;
         core.accumulateFpExceptions(test.raised, test.enabled << 8);
+        EXPECT_EQ(core.finishFpElement(), test.pending && !test.shownAll) << test.rule << ": whether the other elements are left";
         EXPECT_EQ(core.finishFpInstruction(), test.pending != 0) << test.rule;
         EXPECT_EQ(core.fpPendingTraps, test.pending) << test.rule;
         EXPECT_EQ(core.getFpscr(), test.accumulated) << test.rule;
