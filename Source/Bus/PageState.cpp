@@ -222,17 +222,19 @@ bool PageState<A, Access>::copyParts(std::uint32_t offset, std::uint8_t *data, s
     return true;
 }
 
-// Accesses the stores that wait in a write buffer. False for a read of which only some bytes wait: the buffer merges these with memory.
+// Accesses the stores that wait in a write buffer, and memory for the bytes of a read that don't. False where that needs a transaction.
 template <class A, class Access>
 bool PageState<A, Access>::copyBuffered(std::uint32_t offset, std::uint8_t *data, std::uint32_t size)
 {
     WaitingStores *const stores = *buffered.stores;
     if constexpr (isRead<Access>) {
-        const bool waits = stores && stores->hasAny(offset, size);
-        const std::uint8_t *const host = waits ? stores->data.data() : buffered.memory;
-        if (!host || (waits && !stores->hasAll(offset, size)))
+        const bool isWhole = stores && stores->hasAll(offset, size);
+        if (!isWhole && !buffered.memory)
             return false;
-        std::memcpy(data, host + offset, size);
+        if (!isWhole)
+            std::memcpy(data, buffered.memory + offset, size);
+        if (stores)
+            stores->copyTo(data, offset, size);
     } else {
         if (!stores)
             return false;

@@ -39,6 +39,8 @@ public:
     protected:
         ~Buffer() = default;
     };
+    // Whether nobody is making a store. Then one that ends at once needn't be added.
+    bool isEmpty() const { return stores.empty(); }
     // Adds a store from a buffer, and returns its number. Those of one buffer arrive in order if they go to the same bytes, or are all ordered.
     std::uint64_t addLate(Buffer &buffer, const AddressRange &bytes, bool isOrdered);
     // Has the buffer make its stores, except those that an update keeps waiting.

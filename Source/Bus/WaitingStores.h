@@ -19,10 +19,21 @@ public:
     {
         std::memcpy(&data[offset], bytes, count);
         forWords(offset, count, [this](std::uint32_t word, std::uint64_t bits) { waiting[word] |= bits; });
+        isUsed = true;
     }
-    void remove(std::uint32_t offset, std::uint32_t count)
+    // Writes the bytes that wait among these over the same ones of "to", and leaves the others there as they are.
+    void copyTo(std::uint8_t *to, std::uint32_t offset, std::uint32_t size) const
     {
-        forWords(offset, count, [this](std::uint32_t word, std::uint64_t bits) { waiting[word] &= ~bits; });
+        for (std::uint32_t next = findNext(offset); next < offset + size; next = findNext(next)) {
+            const std::uint32_t length = std::min<std::uint32_t>(std::countr_one(waiting[next / 64] >> next % 64), offset + size - next);
+            std::memcpy(to + (next - offset), &data[next], length);
+            next += length;
+        }
+    }
+    void clear()
+    {
+        waiting.fill(0);
+        isUsed = false;
     }
     bool hasAll(std::uint32_t offset, std::uint32_t size) const
     {
@@ -30,7 +41,6 @@ public:
         forWords(offset, size, [&](std::uint32_t word, std::uint64_t bits) { missing |= ~waiting[word] & bits; });
         return !missing;
     }
-    bool hasAny(std::uint32_t offset, std::uint32_t size) const { return findNext(offset) < offset + size; }
     // The offset of the first byte that waits, from this one on; the size of a page if there is none
     std::uint32_t findNext(std::uint32_t from) const
     {
@@ -40,9 +50,10 @@ public:
         return pageSize;
     }
 
-    // Translated code reads these: a bit for each byte that waits, and the bytes.
+    // Translated code uses these: a bit for each byte that waits, the bytes, and whether any waits.
     std::array<std::uint64_t, pageSize / 64> waiting{};
     std::array<std::uint8_t, pageSize> data{};
+    bool isUsed = false;
 
 private:
     template <class Use> static void forWords(std::uint32_t offset, std::uint32_t size, Use &&use)
@@ -59,7 +70,7 @@ private:
 struct BufferedPage {
     static constexpr std::uint8_t mark = 0;
     TaggedPage tagged{nullptr, &mark}; // has no host page, and this mark: so translated code knows a buffered page
-    WaitingStores *const *stores = nullptr; // points to null while no store waits: the next one has to go to the write buffer
+    WaitingStores *const *stores = nullptr; // points to null while the buffer doesn't expect stores: the next one has to go there
     std::uint8_t *memory = nullptr;         // null where loads need a transaction
 };
 

@@ -12,6 +12,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -23,10 +24,12 @@ namespace qx {
 //
 // Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device. If software accesses a
 // page as both, waiting stores of one kind go before an access of the other.
-class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary, private StoresInProgress::Buffer {
+class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary, private StoresInProgress::Buffer, private BusMasterObserver {
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
 
+    // Whether no store waits or is being written.
+    bool isEmpty() const;
     // Writes all stores that wait, for whoever asks. It doesn't wait for those that others are writing already, or that have to wait for another
     // core's atomic instruction: a device can keep that core until this one goes on.
     void drain();
@@ -59,11 +62,15 @@ private:
     static constexpr std::uint32_t lineSize = 16; // traces report stores by such lines
     // Stores wait for at most so many periods of so many ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
+    // Each barrier looks at all open pages. If there are more than this, it closes them.
+    static constexpr std::size_t mostOpen = 32;
 
+    // A page to which the core has stored lately. It stays open for a while after its stores have left, since most are soon written again.
     struct Page {
-        MemoryAttributes attributes; // of the first store
+        MemoryAttributes attributes; // of the first store that waits
         std::uint32_t age = 0;
         WaitingStores stores;
+        std::optional<std::uint8_t *> memory; // where stores can go without a transaction, if that is known; null if nowhere
     };
     struct Store {
         std::uint64_t address;
@@ -84,14 +91,26 @@ private:
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void completeOtherKind(const PageKey &key, bool isForDevice);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
-    // The pointer by which cores read the page's waiting stores and add to them, without a transaction; null while none waits
-    WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
+    // The pointers by which cores read the page's waiting stores and add to them, without a transaction; null while the page isn't open. Stores
+    // with other attributes than those that wait have to come here.
+    struct Shown {
+        WaitingStores *toLoads = nullptr;
+        std::map<MemoryAttributes, WaitingStores *> toStores;
+    };
+    Shown &shown(const PageKey &key) { return shownPages[key.first | key.second]; }
+    void show(const PageKey &key, const MemoryAttributes &attributes, WaitingStores *stores);
     template <class Stores, class Visit>
     static void forCommonBytes(Stores &&stores, std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, const Visit &visit);
     static Tx_Result answer(TransactionRecord &record);
     void sendAll();
     void sendToDevices();
-    void sendPage(Pages::iterator page);
+    void sendPage(const PageKey &key, Page &page);
+    void sendPieces(const PageKey &key, const Page &page);
+    void close(Pages::iterator page);
+    void closeAll();
+    void findMemory(std::uint64_t address, const MemoryAttributes &attributes);
+    void invalidate(const AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
     void send(Store &&store);
     void makeStore(std::uint64_t number) override;
     void waitUntilArrived();
@@ -110,7 +129,7 @@ private:
     std::deque<Store> deviceWrites;
     std::map<std::uint64_t, Store> leaving; // sent, but not yet arrived: by their numbers, the oldest first
     std::set<PageKey> devicePages; // the pages that deviceWrites go to
-    std::unordered_map<std::uint64_t, WaitingStores *> shownStores;
+    std::unordered_map<std::uint64_t, Shown> shownPages;
     bool passes = false, isInTransaction = false;
 
     kq::ComponentTrace traces;

@@ -137,20 +137,26 @@ TEST(GuestWriteBuffer, LetsMemoryExchangePairsOfEitherByteOrder)
 TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
 {
     ASSUMES(usual::memory);
-    TranslatedProgram program;
-    program.mov(9, buffer);
-    program.mov(5, 7);
-    program.store(5, 9);
-    program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", buffered);
-    program.loadInto(machine);
-    std::uint64_t value = 0;
-    machine.run(50'000);
-    machine.read(buffer, &value, sizeof value);
-    EXPECT_EQ(value, 0u);
-    machine.run(200'000);
-    machine.read(buffer, &value, sizeof value);
-    EXPECT_EQ(value, 7u);
+    for (const bool followsOthers : {false, true}) {
+        TranslatedProgram program;
+        program.mov(9, buffer);
+        program.mov(5, 7);
+        if (followsOthers) { // which a barrier has written
+            program.store(31, 9);
+            program.word(dmb);
+        }
+        program.store(5, 9);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", buffered);
+        program.loadInto(machine);
+        std::uint64_t value = 0;
+        machine.run(50'000);
+        machine.read(buffer, &value, sizeof value);
+        EXPECT_EQ(value, 0u) << followsOthers;
+        machine.run(200'000);
+        machine.read(buffer, &value, sizeof value);
+        EXPECT_EQ(value, 7u) << followsOthers;
+    }
 }
 
 // A page that is taken from one core must have all that the core has stored there.

@@ -922,6 +922,7 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
     } else {
         code.shlCl(bits);
         code.or_(waiting, bits);
+        code.mov(memory(stores, offsetof(WaitingStores, isUsed)).as(1), 1);
     }
     code.lea(hostPage, memory(stores, offsetof(WaitingStores, data)));
     code.jump(found);

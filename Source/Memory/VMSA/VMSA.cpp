@@ -185,7 +185,7 @@ void VMSA::completeMaintenance()
 
 void VMSA::completeStores()
 {
-    if (!waitingStores)
+    if (!waitingStores || waitingStores->isEmpty())
         return;
     const qx::MayWait forMemory(coreCallback());
     if (coreState && coreState->isInDebugAccess()) // a debugger may ask while a core is writing these very stores
