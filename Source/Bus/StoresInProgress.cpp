@@ -59,6 +59,12 @@ void StoresInProgress::completeLate(const Buffer &buffer)
     waitWhile([&] { return std::ranges::find(stores, &buffer, &Store::buffer) != stores.end(); });
 }
 
+void StoresInProgress::forget(const Buffer &buffer)
+{
+    if (std::erase_if(stores, [&](const Store &store) { return store.buffer == &buffer; }))
+        hasEnded();
+}
+
 // Makes the first of the late stores that are meant and needn't wait; false if there is none. The others are left to whoever has sent them: a
 // device can keep one of them until this core goes on.
 template <class Choice>

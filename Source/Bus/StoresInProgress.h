@@ -20,7 +20,7 @@ class MemoryClient;
 // The stores that the cores of a simulation and their write buffers are making, in the order in which they began. While memory completes one, it
 // may let other cores run. For these an update, which is an exclusive store or an atomic instruction, is a single access: nobody else stores to
 // the same bytes before it has ended, and it waits for stores that began before it.
-class StoresInProgress {
+class StoresInProgress : public std::enable_shared_from_this<StoresInProgress> {
 public:
     explicit StoresInProgress(kq::SchedulerInterfaceForComponents &host);
     ~StoresInProgress();
@@ -47,6 +47,8 @@ public:
     void makeLate(const Buffer &buffer);
     // The same for an instruction of the buffer's core: returns when all stores of the buffer have arrived.
     void completeLate(const Buffer &buffer);
+    // The buffer is destroyed: its stores don't arrive any more.
+    void forget(const Buffer &buffer);
 
 private:
     struct Store {

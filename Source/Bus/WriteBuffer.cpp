@@ -90,6 +90,12 @@ WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext 
     below.setObserver(this);
 }
 
+WriteBuffer::~WriteBuffer()
+{
+    if (order)
+        order->forget(*this);
+}
+
 kq::WatchedSource::Listener WriteBuffer::accessTaker()
 {
     return [this](bool) { mapping.withdrawDirectAccess(AddressRange::whole()); };

@@ -12,6 +12,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <unordered_map>
@@ -27,6 +28,7 @@ namespace qx {
 class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary, private StoresInProgress::Buffer, private BusMasterObserver {
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
+    ~WriteBuffer();
 
     // Whether no store waits or is being written.
     bool isEmpty() const;
@@ -53,7 +55,7 @@ public:
     // Called when memory refuses a store that has already been completed for the core.
     std::function<void(std::uint64_t address, Tx_Result result)> onFailure = [](std::uint64_t, Tx_Result) {};
     // Keeps the stores apart from other cores' atomic instructions. Set when the core is attached.
-    StoresInProgress *order = nullptr;
+    std::shared_ptr<StoresInProgress> order;
     // Runs the work that writes old stores. If caches follow, it has to wait until no access is changing them.
     std::function<void(std::function<void()> work)> whenFree = [](const std::function<void()> &work) { work(); };
 

@@ -101,7 +101,7 @@ public:
     bool runsFromHere() const;
     // Whether a core of the simulation has ever run while another one waited within an instruction.
     bool accessesOverlap() const { return simulation->accessesOverlap; }
-    qx::StoresInProgress &storesInProgress() { return simulation->stores; }
+    qx::StoresInProgress &storesInProgress() { return *simulation->stores; }
     void serializeSimulation(cp::SerializationInterface &serializer); // what all its cores have in common
     // Whether the host's time has changed since the last call, or since the core last let other threads run.
     bool hasTimePassed();
@@ -174,11 +174,11 @@ public:
 private:
     // What the cores of a simulation have in common, even if different threads of the host have created them
     struct Simulation {
-        explicit Simulation(kq::SchedulerInterfaceForComponents &host) : stores(host) {}
+        explicit Simulation(kq::SchedulerInterfaceForComponents &host) : stores(std::make_shared<qx::StoresInProgress>(host)) {}
 
         const CoreScheduler *runningCore = nullptr; // null while none runs
         bool accessesOverlap = false;
-        qx::StoresInProgress stores;
+        const std::shared_ptr<qx::StoresInProgress> stores;
     };
     static std::shared_ptr<Simulation> findSimulation(kq::SchedulerInterfaceForComponents &host);
 

@@ -226,7 +226,7 @@ CoreMemory::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlo
     translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
     CoreBinding binding = CoreMemory::attachCore(callback, allocator, debugger, coreState);
     if (waitingStores)
-        waitingStores->order = &callback->storesInProgress();
+        waitingStores->order = callback->storesInProgress().shared_from_this();
     if (onAsk)
         onAsk();
     return binding;
