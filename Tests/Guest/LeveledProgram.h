@@ -49,10 +49,10 @@ struct LeveledProgram : GuestProgram {
         at(codeEL0);
     }
     // Invalidates the TLB after the program has changed its tables.
-    void forgetTranslations()
+    void forgetTranslations(const SysRegEncoding &operation = tlbiVmalle1)
     {
         dsb();
-        msr(tlbiVmalle1, 31);
+        msr(operation, 31);
         dsb();
         isb();
     }

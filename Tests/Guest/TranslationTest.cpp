@@ -19,21 +19,37 @@ static constexpr SysRegEncoding
 
 TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
 {
-    constexpr std::uint64_t first = 0x200000, second = 0x400000;
-    TranslatedProgram program;
-    program.data(TranslatedProgram::level2, first | TranslatedProgram::memory);
-    program.data(first, 5);
-    program.data(second, 70);
-    program.mov(9, TranslatedProgram::gigabyte);
-    program.load(5, 9);
-    program.mov(10, TranslatedProgram::level2);
-    program.mov(11, second | TranslatedProgram::memory);
-    program.store(11, 10);
-    program.forgetTranslations();
-    program.load(6, 9);
-    program.add(5, 5, 6);
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program), "75");
+    constexpr std::uint64_t first = 0x200000, second = 0x400000, el3 = 0x3CD;
+    constexpr SysRegEncoding mairEL3{3, 6, 10, 2, 0}, tcrEL3{3, 6, 2, 0, 2}, ttbr0EL3{3, 6, 2, 0, 0}, sctlrEL3{3, 6, 1, 0, 0}, tlbiAlle3{1, 6, 8, 7, 0};
+    constexpr std::uint32_t load = 0xF9400120, loadUnprivileged = 0xF8400920; // ldr and ldtr x0, [x9]
+    const std::vector<LeveledProgram::Setting> translatesAtEL3 = {
+        {mairEL3, 0xFF}, {tcrEL3, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16}, {ttbr0EL3, TranslatedProgram::level1}, {sctlrEL3, 0x30C51835}};
+    const struct {
+        const char *what;
+        std::uint64_t level;
+        std::uint32_t load;
+        SysRegEncoding invalidate;
+    } cases[] = {
+        {"a kernel", el1, load, tlbiVmalle1},
+        {"firmware, whose unprivileged loads are like others", el3, loadUnprivileged, tlbiAlle3},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program(translatesAtEL3, test.level);
+        program.data(TranslatedProgram::level2, first | TranslatedProgram::memory);
+        program.data(first, 5);
+        program.data(second, 70);
+        program.mov(9, TranslatedProgram::gigabyte);
+        for (int i = 0; i < 3; ++i) // translated code remembers the page then
+            program.word(test.load | 5);
+        program.mov(10, TranslatedProgram::level2);
+        program.mov(11, second | TranslatedProgram::memory);
+        program.store(11, 10);
+        program.forgetTranslations(test.invalidate);
+        program.word(test.load | 6);
+        program.add(5, 5, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "75") << test.what;
+    }
 }
 
 // The page moves when the instruction has cleared the block twice, and remembers where that is.

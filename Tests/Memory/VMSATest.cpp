@@ -349,16 +349,16 @@ TEST_F(VMSATest, GlobalPagesAreOfAllAddressSpacesUnlessOthersCouldMakeThem)
 {
     constexpr std::uint64_t ofNonSecureMemory = std::uint64_t{1} << 63, otherAsid = std::uint64_t{5} << 48;
     startEl1();
-    vmsa->setTranslationContext(false, 1, false);
-    for (const std::uint64_t table : {std::uint64_t{0}, ofNonSecureMemory}) {
+    for (const auto &[isNonSecure, table] : {std::pair(false, std::uint64_t{0}), {false, ofNonSecureMemory}, {true, 0}}) {
+        vmsa->setTranslationContext(isNonSecure, 1, false);
         words[level2] = level3 | 3 | table;
         mapPage(0, 0x40000000 | af);
         EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
         mapPage(0, 0x50000000 | af);
         vmsa->writeRegister(level0 | otherAsid, &Regime::ttbr0, 1);
-        EXPECT_EQ(data(0).getOutputAddress(0), table ? 0x50000000u : 0x40000000u);
+        EXPECT_EQ(data(0).getOutputAddress(0), table ? 0x50000000u : 0x40000000u) << isNonSecure;
         vmsa->writeRegister(level0, &Regime::ttbr0, 1);
-        vmsa->maintainTlb(tlbi("VMALLE1"), 0, false, false);
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, isNonSecure, false);
     }
 }
 
@@ -592,6 +592,12 @@ TEST_F(VMSATest, Stage2NarrowsStage1)
     EXPECT_EQ(data(0x200010).checkAccess(0x200010, qx::WriteAccess, 2, stop, 1, 0), qx::AccessCheck::Retry);
     EXPECT_EQ(access(data(0x200010), 0x200010, qx::WriteAccess), ABT_PERM);
     EXPECT_EQ(vmsa->faultInfo().stage, 2u);
+
+    // Only stage 2 remains when the guest switches its translation off.
+    mapPage(1, 0x40000000 | af);
+    EXPECT_EQ(data(0x1000).getOutputAddress(0x1000), 0x90000000u);
+    vmsa->writeSctlr(0x1004, 1);
+    EXPECT_EQ(data(0x1000).getOutputAddress(0x1000), 0x1000u);
 }
 
 // Some platforms have devices that take unaligned accesses. Then these fail only where the hypervisor has no memory.
