@@ -310,8 +310,13 @@ TEST(GuestCaches, GuestsDiscardNoData)
 {
     constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
     constexpr std::uint64_t table = 0x14000, writeBack = 0xF << 2, readWrite = 3 << 6;
-    for (const bool isGuest : {false, true}) {
-        TranslatedProgram program({{vtcr, 25 | 1 << 6 | 3 << 12 | 1u << 31}, {vttbr, table}, {hcrEL2, 1ull << 31 | std::uint64_t{isGuest}}});
+    const struct {
+        const char *who;
+        std::uint64_t security, isTranslated; // by the hypervisor
+        const char *found;
+    } cases[] = {{"nobody's guest", nonSecure, 0, "0"}, {"a guest", nonSecure, 1, "7"}, {"Secure software, which has no hypervisor", 0, 1, "0"}};
+    for (const auto &[who, security, isTranslated, found] : cases) {
+        TranslatedProgram program({{scrEL3, lowerIsAArch64 | security}, {vtcr, 25 | 1 << 6 | 3 << 12 | 1u << 31}, {vttbr, table}, {hcrEL2, 1ull << 31 | isTranslated}});
         program.data(table, TranslatedProgram::memory | writeBack | readWrite);
         program.mov(9, buffer);
         program.mov(5, 7);
@@ -320,7 +325,7 @@ TEST(GuestCaches, GuestsDiscardNoData)
         program.dsb();
         program.load(5, 9);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, dataCaches), isGuest ? "7" : "0");
+        EXPECT_EQ(outcomeOf(program, dataCaches), found) << who;
     }
 }
 

@@ -342,14 +342,17 @@ TEST(ImplementationChoices, OfGuestsWhoseDevicesAreMemory)
         return program;
     };
     const std::pair<std::string, std::string> version{"has_qor_v8-4", "1"};
-    EXPECT_EQ(outcomeOf(guest(unalignedLoad), {version}), "0");
-    EXPECT_EQ(outcomeOf(guest(zero), {version}), "0");
     constexpr unsigned dataAbort = 0x25;
     constexpr std::uint64_t hasMemory = 1 << 12; // the guest's own memory is Normal by default
-    for (const auto &[instruction, setting] : {std::pair{unalignedLoad, "fault_unaligned_s1_device_s2_fwb"}, {zero, "dc_fault_unaligned_s1_device_s2_fwb"}}) {
-        EXPECT_EQ(outcomeOf(guest(instruction), {version, {setting, "1"}}), code(dataAbort)) << setting;
-        EXPECT_EQ(outcomeOf(guest(instruction, hasMemory), {version, {setting, "1"}}), "0") << setting;
-    }
+    for (const char *const hasCaches : {"0", "1"})
+        for (const auto &[instruction, setting] : {std::pair{unalignedLoad, "fault_unaligned_s1_device_s2_fwb"}, {zero, "dc_fault_unaligned_s1_device_s2_fwb"}}) {
+            const auto outcome = [&](const char *isRefused, std::uint64_t controls = 0) {
+                return outcomeOf(guest(instruction, controls), {version, {setting, isRefused}, {"dcache-state_modelled", hasCaches}});
+            };
+            EXPECT_EQ(outcome("0"), "0") << setting << ' ' << hasCaches;
+            EXPECT_EQ(outcome("1"), code(dataAbort)) << setting << ' ' << hasCaches;
+            EXPECT_EQ(outcome("1", hasMemory), "0") << setting << ' ' << hasCaches;
+        }
 }
 
 TEST(ImplementationChoices, OfHypervisorsThatOfferMoreAddressesThanThereAre)
