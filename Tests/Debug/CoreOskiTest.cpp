@@ -1009,7 +1009,7 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
     constexpr std::uint64_t vectors = 0x2000, fromSameLevel = 0x200, interrupt = 0x280, code = 0x100, next = code + 4, enabled = 1 << 4, checksStack = 1 << 3;
     constexpr unsigned stack = 0, data = 1, signature = 2, target = 3, programCounter = 5, fetch = 7, breakpoint = 8;
     constexpr std::uint32_t load = 0xF94003E5, nop = 0xD503201F; // ldr x5, [sp]
-    constexpr std::uint32_t loadX1 = 0xF9400025, loadInOrder = 0xC8DFFC25, zeroBlock = 0xD50B7421; // ldr and ldar x5, [x1]; dc zva, x1
+    constexpr std::uint32_t loadX1 = 0xF9400025, loadInOrder = 0xC8DFFC25, loadExclusive = 0xC85F7C25, zeroBlock = 0xD50B7421; // ldr, ldar and ldxr x5, [x1]; dc zva, x1
     const struct {
         const char *what;
         std::vector<std::pair<const char *, std::uint64_t>> writes;
@@ -1023,6 +1023,7 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
         {"the same, which is no fault", {{"X1", 0x20001}, {"ABORT_DISABLE", enabled | data}}, next, 0, loadX1},
         {"zeroes for a block of it", {{"X1", 0x20000}, {"ABORT_DISABLE", enabled | data}}, next, 0, zeroBlock},
         {"an ordered access there", {{"X1", 0x20001}, {"ABORT_DISABLE", enabled | data}}, next, 0, loadInOrder},
+        {"an exclusive one", {{"X1", 0x20001}, {"ABORT_DISABLE", enabled | data}}, next, 0, loadExclusive},
         {"a fault of the stack", {{"ABORT_FORCE", enabled | stack}}, vectors + fromSameLevel, 0x26},
         {"no fault any more", {{"ABORT_FORCE", enabled | stack}, {"ABORT_FORCE", stack}}, next, 0},
         {"a wrong target", {{"ABORT_FORCE", enabled | target}}, vectors + fromSameLevel, 0x0D},

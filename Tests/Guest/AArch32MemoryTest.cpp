@@ -16,7 +16,7 @@ constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0};
 // An AArch32 application, whose code and data lie in the second gigabyte of virtual addresses. The kernel also maps a page at "missing", to
 // which the hypervisor gives no memory.
 struct UserProgram : TranslatedProgram {
-    static constexpr std::uint32_t start = 0x40000000, bytes = start + 0x1000, missing = 0x80000000;
+    static constexpr std::uint32_t start = 0x40000000, bytes = start + 0x1FF8, missing = 0x80000000;
     static constexpr std::uint64_t physical = 0x200000, user = 1 << 6;
     static constexpr std::uint64_t stage2 = 0x12000; // the hypervisor's page table
     static constexpr std::uint32_t bigEndian = 1 << 9;
@@ -47,7 +47,7 @@ struct UserProgram : TranslatedProgram {
         at(vectorsEL1 + 0x600); // an exception from the application to EL1 ends the program at once
         exit(31);
         for (unsigned i = 0; i < 16; ++i)
-            data(physical + 0x1000 + 8 * i, 0x0706050403020100 + 0x0808080808080808 * i);
+            data(physical + (bytes - start) + 8 * i, 0x0706050403020100 + 0x0808080808080808 * i);
         at(physical);
     }
     void set32(unsigned rd, std::uint32_t value)
@@ -99,6 +99,7 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
         {"a load-acquire is aligned", 0xE1914C9F, 2, untouched, untouched, aligned},              // lda r4, [r1]
         {"a big-endian word", 0xE5914000, 0, 0x00010203, untouched, 0, big},
         {"an unaligned one", 0xE5914000, 1, 0x01020304, untouched, 0, big},
+        {"one that goes on in the next page", 0xE5914000, 6, 0x06070809, untouched, 0, big},
         {"big-endian words keep their order", 0xE8910030, 0, 0x00010203, 0x04050607, 0, big},
         {"in exclusive pairs too", 0xE1B14F9F, 0, 0x00010203, 0x04050607, 0, big},
     };
@@ -108,7 +109,8 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
         program.set32(1, UserProgram::bytes + c.offset);
         program.set32(4, untouched);
         program.set32(5, untouched);
-        program.word(c.word);
+        for (int i = 0; i < 3; ++i) // translated code remembers the pages then
+            program.word(c.word);
         const Outcome outcome = runToException(program);
         EXPECT_EQ(outcome.r4, c.r4);
         EXPECT_EQ(outcome.r5, c.r5);
@@ -216,7 +218,7 @@ TEST(AArch32Memory, ListsReachOverPages)
     constexpr unsigned times = 50;
     UserProgram program;
     program.set32(0, times);
-    program.set32(1, UserProgram::bytes + 0x1000 - 8);
+    program.set32(1, UserProgram::bytes);
     std::array<std::uint32_t, 4> list{1, 2, 3, 4};
     for (unsigned i = 0; i < list.size(); ++i)
         program.set32(4 + i, list[i]);

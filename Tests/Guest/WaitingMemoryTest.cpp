@@ -834,6 +834,25 @@ TEST(WaitingMemory, CanBeReservedAtALimit)
     EXPECT_GT(count, 100u);
 }
 
+// In annotated time, the store that ends an exclusive update doesn't let others run first: that would end the reservation.
+TEST(WaitingMemory, CanBeReservedInAnnotatedTime)
+{
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
+    TranslatedProgram program;
+    program.mov(9, slow);
+    program.word(loadExclusive);
+    program.countDown(7, 1000);
+    program.word(storeExclusive);
+    program.exit(6);
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    machine.setSliceLength(10'000);
+    machine.getCore().getScheduler().setMinSyncLatency(10);
+    EXPECT_EQ(machine.run(10'000).exitCode, 0);
+}
+
 // Stores also leave the buffers by themselves, when they are old. The caches behind these may be waiting for a line then.
 TEST(WaitingMemory, StaysCoherentInCachesBehindWriteBuffers)
 {
