@@ -189,6 +189,21 @@ TEST_F(AddressSpacePagesTest, SmallGranulesLeaveARouteThatEnds)
     EXPECT_EQ(*memory(0x1800), 1);
 }
 
+TEST_F(AddressSpacePagesTest, HearsOfEachPartThatMemoryCloses)
+{
+    const auto close = [&](std::uint64_t first, std::uint64_t end) { ram.memoryControl.setAccess(first, end, accessType::Write, accessMode::Ignore); };
+    for (const auto &[page, size] : {std::pair(0x1000, 0x400), {0x2000, 0x404}}) { // translated code only reaches whole blocks of 32 bytes
+        const std::uint64_t second = page + 0x800;
+        close(page + size, second);
+        write32(page, 1);
+        write32(second, 1);
+        close(page, page + size);
+        close(second, page + 0x1000);
+        write32(second, 2);
+        EXPECT_EQ(read32(second), 1u) << size;
+    }
+}
+
 TEST_F(AddressSpacePagesTest, HostPagesAreFoundWithoutAnAccess)
 {
     EXPECT_EQ(master.writes.getHostPage(0x2345, 0), memory(0x2000));
