@@ -1940,6 +1940,18 @@ TEST(Pravo32, CountsTheTranslationsOfBluvo)
     }
 }
 
+TEST(Pravo32, LeavesLocksOfTranslationsAloneWhenOtherRegistersChange)
+{
+    constexpr Cp15Encoding lock{10, 0, 0, 1}, level2{9, 1, 0, 2};
+    constexpr std::uint32_t isOn = 1, next = 5 << 22;
+    Kernel kernel;
+    kernel.set(lock, next | isOn);
+    kernel.set(level2, 0);
+    kernel.mrc(4, lock);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo"), std::to_string(next | isOn));
+}
+
 // Software that forgets to invalidate a translation gets the old one until other translations have taken its place.
 TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 {

@@ -1012,11 +1012,13 @@ TEST(Checkpoint, HoldsEverySystemRegister)
             value = value * 6364136223846793005 + 1442695040888963407;
             set(value);
         });
+        valuesOf(first); // reading clears some flags
+        const auto expected = valuesOf(first);
         const Directory directory;
         first.save(directory.name());
         Machine second(model, settings);
         second.restore(directory.name());
-        const auto expected = valuesOf(first), found = valuesOf(second);
+        const auto found = valuesOf(second);
         std::set<std::uint64_t> different;
         for (const auto &[name, number] : expected) {
             EXPECT_EQ(found.at(name), number) << name;
