@@ -707,10 +707,11 @@ TEST(CorePlugins, AskTheCoresOwnRules)
         {"HFGR_ICC_IGRPENn_EL1", TrappedToEL2, Allowed}, {"HFGR_nTPIDR2_EL0", TrappedToEL2, TrappedToEL2},
         {"cp15sdisable", Allowed, Undefined}, {"cp15sdisable2", Allowed, Allowed}, {"unknown", Allowed, Allowed},
     };
-    for (const bool hasTraps : {false, true}) {
+    constexpr std::uint32_t el3 = 0x3CD;
+    for (const auto &[hasTraps, level] : {std::pair(false, el1), {true, el1}, {true, el3}}) {
         LeveledProgram program;
         if (hasTraps)
-            program = LeveledProgram({{scrEL3, nonSecure | lowerIsAArch64 | hasFineGrainedTraps}, {hfgrtr, 1ull << 39}, {hfgwtr, 0}});
+            program = LeveledProgram({{scrEL3, nonSecure | lowerIsAArch64 | hasFineGrainedTraps}, {hfgrtr, 1ull << 39}, {hfgwtr, 0}}, level);
         program.branch(program.here());
         Plugin<Supervisor> plugin;
         host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"has_qor_v8-6", hasTraps ? "1" : "0"}, {"cpu0.CP15SDISABLE", "1"}});
@@ -722,6 +723,8 @@ TEST(CorePlugins, AskTheCoresOwnRules)
             const bool isTrap = std::string_view(rule).starts_with("HFGR") && !hasTraps;
             EXPECT_EQ(Supervisor::latest->core.ask(rule, false, true, 1), isTrap ? Allowed : read) << rule;
             EXPECT_EQ(Supervisor::latest->core.ask(rule, true, true, 1), isTrap ? Allowed : write) << rule;
+            for (const auto &[isNonSecure, asker] : {std::pair(true, 2u), {false, 1u}})
+                EXPECT_EQ(Supervisor::latest->core.ask(rule, false, isNonSecure, asker), Allowed) << rule << ": no hypervisor has this level below it";
         }
     }
 }

@@ -504,7 +504,7 @@ bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName 
     return name.bits == 64 ? intercept(CoprocessorPlace<std::uint64_t>(*registers, name)) : intercept(CoprocessorPlace<std::uint32_t>(*registers, name));
 }
 
-kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool, unsigned)
+kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool nonSecure, unsigned level)
 {
     using enum kq::RegisterAccess;
     if (!registers)
@@ -513,11 +513,12 @@ kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool, uns
     if (name == "cp15sdisable" || name == "cp15sdisable2")
         return isWrite && (name == "cp15sdisable" ? registers->cp15sDisable : registers->cp15sDisable2) ? Undefined : Allowed;
     constexpr std::pair<std::string_view, unsigned> traps[] = {{"HFGR_ICC_IGRPENn_EL1", 39}, {"HFGR_nSMPRI_EL1", 54}, {"HFGR_nTPIDR2_EL0", 55}};
-    const auto trap = std::ranges::find(traps, name, &std::pair<std::string_view, unsigned>::first);
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
-    if (trap == std::end(traps) || !ruvel || !ruvel->fineGrainedTraps)
-        return Allowed;
-    return ruvel->fineGrainedTraps->isTrapped(isWrite ? FineGrainedTraps::Writes : FineGrainedTraps::Reads, trap->second) ? TrappedToEL2 : Allowed;
+    const FineGrainedTraps *const rules = ruvel ? ruvel->fineGrainedTraps.get() : nullptr;
+    for (const auto &[trap, bit] : traps)
+        if (rules && name == trap && rules->isTrapped(isWrite ? FineGrainedTraps::Writes : FineGrainedTraps::Reads, bit, nonSecure, level))
+            return TrappedToEL2;
+    return Allowed;
 }
 
 void CoreExtensions::wake()

@@ -125,7 +125,7 @@ void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32
     constexpr std::uint32_t wholeNumber = 0xFFFFFF; // A32 has 24 bits for it, a syndrome 16
     const std::uint32_t syndrome = call & ~(wholeNumber & ~syndromeNumber);
     const unsigned trap = exceptionLevel ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
-    if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
+    if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap, nonSecure, exceptionLevel))
         return raiseTrapToLevel(2, syndrome);
     traceCall(*this, SupervisorCall, call & wholeNumber);
     advanceItState();
@@ -351,7 +351,7 @@ std::uint32_t CoreStateRuvel::isExceptionReturnTrapped()
 {
     constexpr unsigned nestedHypervisor = 42; // HCR_EL2.NV
     return (isBelowEnabledEL2() && hasBit(hcr.applied, nestedHypervisor))
-           || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn));
+           || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn, nonSecure, exceptionLevel));
 }
 
 std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)

@@ -53,10 +53,11 @@ void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear
     inverted[reg] |= std::uint64_t{trapsWhenClear} << bit;
 }
 
-bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
+bool FineGrainedTraps::isTrapped(Register reg, unsigned bit, bool nonSecure, unsigned level) const
 {
     constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
-    if (!hasBit(values[reg] ^ inverted[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime() || !core.isEL1AArch64())
+    const bool isGuest = level < 2 && core.isEL2EnabledIn(nonSecure) && !(core.hasHostExtension() && core.isTgeSet());
+    if (!hasBit(values[reg] ^ inverted[reg], bit) || !isGuest || !core.isEL1AArch64())
         return false;
     return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
 }
@@ -71,8 +72,8 @@ public:
         , isExempt(isExempt)
     {
     }
-    AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
-    AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override { return check(reads, nonSecure, level); }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return check(writes, nonSecure, level); }
     bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, reads, level); }
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, writes, level); }
 
@@ -86,11 +87,11 @@ private:
         unless.push_back({words + bit / 32, 1u << bit % 32});
         return !hasBit(traps.inverted[reg], bit);
     }
-    AccessOutcome check(Register reg) const
+    AccessOutcome check(Register reg, bool nonSecure, unsigned level) const
     {
         constexpr unsigned exemptsWithoutSlowAccesses = 4; // HCRX_EL2.FGTnXS
         const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxInEffect(), exemptsWithoutSlowAccesses));
-        return !isFree && traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
+        return !isFree && traps.isTrapped(reg, bit, nonSecure, level) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
     }
 
     const FineGrainedTraps &traps;

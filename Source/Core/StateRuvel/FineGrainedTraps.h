@@ -27,7 +27,8 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer) { arrayField(serializer, "fine_grained_traps", values); }
 
-    bool isTrapped(Register reg, unsigned bit) const;
+    // Whether the bit traps what software of this security state does at this exception level
+    bool isTrapped(Register reg, unsigned bit, bool nonSecure, unsigned level) const;
 
     // Makes a rule for the access list of a system register: the bit of "reads" traps reads, that of "writes" traps writes; None traps
     // nothing. Software can then write the bits. The rule belongs to this object.
