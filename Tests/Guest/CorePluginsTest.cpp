@@ -234,15 +234,28 @@ struct Brake final : kq::CoreExtension {
     static inline int uses;
 };
 
-// Adds an instruction that acts on the world outside the core, and notes how far the core was ahead of the other ones then.
-struct Beeper final : kq::CoreExtension {
+// Adds an instruction that acts on the world outside the core, and registers that do so when they are read. Notes how far the core was ahead of
+// the other ones then.
+struct Beeper final : kq::CoreExtension, private kq::ExtensionRegister, private kq::RegisterInterceptor {
     using Kind = kq::CoreExtension;
     static constexpr std::uint32_t beep = 0x00001234;
-    explicit Beeper(kq::ExtensibleCore &) { beeps = mostAhead = 0; }
-    bool execute(const kq::Instruction &instruction) override
+    static constexpr SysRegEncoding wide{3, 3, 15, 14, 7};
+    static constexpr Cp15Encoding narrow{15, 0, 7, 0};
+    explicit Beeper(kq::ExtensibleCore &core)
+    {
+        beeps = mostAhead = 0;
+        const kq::ExtensionRegisterName name{"BEEPS", wide.op0, wide.op1, wide.crn, wide.crm, wide.op2, 0};
+        const kq::CoprocessorRegisterName ofSecure{"BEEPS_S", narrow.crn, narrow.opc1, narrow.crm, narrow.opc2, 0, 15, 32, kq::CoprocessorRegisterName::Copy::Secure};
+        EXPECT_TRUE(core.addRegister(name, *this) && core.interceptRegister(name, *this));
+        EXPECT_TRUE(core.addCoprocessorRegister(ofSecure, *this) && core.interceptCoprocessorRegister(ofSecure, *this));
+    }
+    bool execute(const kq::Instruction &instruction) override { return instruction.opcode == beep && read(0); }
+    std::uint64_t read() override { return 0; }
+    bool write(std::uint64_t) override { return false; }
+    std::uint64_t read(std::uint64_t) override
     {
         mostAhead = std::max(mostAhead, CoreScheduler::timeAheadOfRunningCore(*platform));
-        return instruction.opcode == beep && ++beeps;
+        return ++beeps;
     }
     static inline std::uint64_t beeps, mostAhead;
     static inline kq::SchedulerInterfaceForComponents *platform;
@@ -424,28 +437,38 @@ TEST(CorePlugins, CantHoldUpThePlatformWithFreeInstructions)
     EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
 }
 
-// When a plug-in's instruction acts, the other cores have come as far as this one. The machine can be saved while the core waits for them.
+// When a plug-in's instruction or register acts, the other cores have come as far as this one. The machine can be saved while the core waits.
 TEST(CorePlugins, ActInTime)
 {
     const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
-    Plugin<Beeper> plugin;
     GuestProgram program;
-    for (int i = 0; i < 500; ++i)
-        program.addConstant(0, 0, 1);
-    program.word(Beeper::beep);
-    program.branch(0);
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
-    program.loadInto(machine);
-    Beeper::platform = kq::getSchedulerInterface(machine.getModel().getSimulationContext(), "beeper", "beeper");
-    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-    machine.setSliceLength(10'000);
-    const Directory directory;
-    for (int i = 0; i < 5; ++i) {
-        machine.run(1234);
-        EXPECT_NO_THROW(machine.save(directory.name()));
+    AArch32Kernel kernel;
+    for (const bool isInstruction : {true, false}) {
+        for (int i = 0; i < 500; ++i) {
+            program.addConstant(0, 0, 1);
+            kernel.add(0, 1);
+        }
+        isInstruction ? program.word(Beeper::beep) : program.mrs(5, Beeper::wide);
+        kernel.mrc(5, Beeper::narrow);
     }
-    EXPECT_GE(Beeper::beeps, 10u);
-    EXPECT_LT(Beeper::mostAhead, static_cast<std::uint64_t>(machine.getCore().getScheduler().getClock().ticksForInstructions(200)));
+    program.branch(0);
+    kernel.branch(0);
+    for (const bool isAArch64 : {true, false}) {
+        Plugin<Beeper> plugin;
+        const char *const width = isAArch64 ? "1" : "0";
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"cpu0.CONFIG64", width}, {"cpu1.CONFIG64", width}});
+        isAArch64 ? program.loadInto(machine) : kernel.loadInto(machine);
+        Beeper::platform = kq::getSchedulerInterface(machine.getModel().getSimulationContext(), "beeper", "beeper");
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        machine.setSliceLength(10'000);
+        const Directory directory;
+        for (int i = 0; i < 5; ++i) {
+            machine.run(1234);
+            EXPECT_NO_THROW(machine.save(directory.name()));
+        }
+        EXPECT_GE(Beeper::beeps, 10u);
+        EXPECT_LT(Beeper::mostAhead, static_cast<std::uint64_t>(machine.getCore().getScheduler().getClock().ticksForInstructions(200)));
+    }
 }
 
 TEST(CorePlugins, SeeWhereProgramsBranch)

@@ -144,6 +144,13 @@ public:
     std::shared_ptr<SystemRegister<Value>> own;
 
     Value getValue(std::uint32_t bank) override { return static_cast<Value>(interceptor.read(own->getValue(bank))); }
+    AccessOutcome readValue(Value &value, std::uint32_t bank) override
+    {
+        const AccessOutcome outcome = own->readValue(value, bank);
+        if (outcome == AccessOutcome::Allowed)
+            value = static_cast<Value>(interceptor.read(value));
+        return outcome;
+    }
     AccessOutcome setValue(Value value, std::uint32_t bank) override { return own->setValue(static_cast<Value>(interceptor.written(value)), bank); }
     Value peekValue(std::uint32_t bank) override { return static_cast<Value>(interceptor.debugRead(own->peekValue(bank))); }
     AccessOutcome pokeValue(Value value, std::uint32_t bank) override { return own->pokeValue(static_cast<Value>(interceptor.debugWritten(value)), bank); }
@@ -172,6 +179,7 @@ public:
     std::shared_ptr<SystemRegister<Value>> copies[2];
 
     Value getValue(std::uint32_t bank) override { return copies[bank] ? copies[bank]->getValue(bank) : 0; }
+    AccessOutcome readValue(Value &value, std::uint32_t bank) override { return copies[bank] ? copies[bank]->readValue(value, bank) : AccessOutcome::Undefined; }
     AccessOutcome setValue(Value value, std::uint32_t bank) override { return copies[bank] ? copies[bank]->setValue(value, bank) : AccessOutcome::Undefined; }
     Value peekValue(std::uint32_t bank) override { return copies[bank] ? copies[bank]->peekValue(bank) : 0; }
     AccessOutcome pokeValue(Value value, std::uint32_t bank) override { return copies[bank] ? copies[bank]->pokeValue(value, bank) : AccessOutcome::Undefined; }
