@@ -471,9 +471,7 @@ void Redistributor::writePrivateInterrupts(InterruptField field, std::uint32_t f
         writable = configuration.privateGroups.writable;
     else if (field == InterruptField::Kind && firstId < firstShared)
         writable = firstId ? configuration.privateKinds.writable : configuration.softwareKinds.writable;
-    if (writable != ~0u)
-        value = (value & writable) | (set.read(field, firstId, view) & ~writable);
-    set.write(field, firstId, value, view, bits);
+    set.write(field, firstId, (value & writable) | (set.read(field, firstId, view) & ~writable), view, bits);
 }
 
 // --- Interrupts that software sends

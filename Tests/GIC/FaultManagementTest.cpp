@@ -80,6 +80,13 @@ TEST_F(FaultManagementTest, OneKeyOpensOneRegister)
     EXPECT_EQ(reason, locked);
     EXPECT_EQ(read(control), 5u);
 
+    write(status, 0);
+    reason = -1;
+    writeWithoutKey(status + 4, 0);
+    EXPECT_EQ(reason, -1);
+    writeWithoutKey(status, 0);
+    EXPECT_EQ(reason, locked) << "each half was written once";
+
     writeWithoutKey(keyRegister, FaultManagementUnit::key);
     EXPECT_EQ(read(keyRegister), FaultManagementUnit::key);
     writeWithoutKey(keyRegister, 0);
