@@ -584,6 +584,10 @@ TEST(DebugPermissions, HaltedCoresTellAndChangeTheirLevel)
     subject.enter({nonSecure | kernelIs32, el2});
     haltBetweenInstructions(subject);
     EXPECT_EQ(subject.debug.getEDSCR() >> 8 & 0xFF, 0x32u) << "applications are in AArch32 as well";
+    Subject withRealms(Realms);
+    withRealms.enter({secure, el3});
+    haltBetweenInstructions(withRealms);
+    EXPECT_EQ(withRealms.debug.getEDSCR() >> 8 & 0xFF, 0xBFu) << "EL3 is in Root state, whomever it works for";
     Subject monitored(Only32);
     EXPECT_EQ(levelsFrom(monitored, {nonSecure, hyp}, {{hcrEL2, ofHypervisorsApplications}}), "223");
     EXPECT_EQ(levelsFrom(monitored, {nonSecure, monitor}), "3u3") << "the monitor is Secure, whomever it works for";
