@@ -710,6 +710,20 @@ TEST(GICv3, LocksTheSecureSwitchesOfVersion2)
     }
 }
 
+TEST(GICv3, TellsTraceToolsWhenThePlatformLocksIt)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}});
+    auto &traces = machine.getCore().getTraceRegistry();
+    std::string told;
+    const host::TraceListener changed(*traces.FindTraceSource("GICv3_CFGSDISABLE"), [&](const host::TraceEvent &event) { told += event.number("STATE") ? "locked " : "open "; });
+    const host::TraceListener unsupported(*traces.FindTraceSource("ArchMsg.Warning.GICv3_CFGSDISABLE_unsupported"), [&](const host::TraceEvent &) { told += "in vain "; });
+    kq::Signal lock;
+    kq::connectPorts(lock, machine.getModel().findPort("cfgsdisable"));
+    for (const bool level : {true, true, false})
+        lock.drive(level);
+    EXPECT_EQ(told, "locked in vain open ");
+}
+
 TEST(GICv3, ShowsTraceToolsListRegistersOfVersion2AsWritten)
 {
     constexpr std::uint64_t firstList = 0x13084100;

@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <optional>
 #include <string>
 #include <tuple>
@@ -63,6 +64,10 @@ public:
         received.reset();
         isGivenBack = false;
         interface.reset(true);
+        setStates(hasOneState);
+    }
+    void setStates(bool hasOneState)
+    {
         Command settings(Command::DownstreamWrite);
         settings.set(16, hasOneState);
         comms.send(settings);
@@ -248,8 +253,9 @@ TEST(InterfacePermissions, OfRegisters)
 
 // Three words are about an interrupt of group 0, Secure group 1 and group 1. Their characters say by which signal it comes, whether software
 // sees it as pending by the registers for group 0 and group 1 (ICC_HPPIR), whether it sees its priority (ICC_RPR), and whether it ends it by
-// either register (ICC_EOIR): "=" yes, "-" no, "~" another value, and a number is the exception level that takes a trap. The last word names
-// the groups whose interrupts software may deactivate (ICC_DIR), and the security state for which it sends others.
+// either register (ICC_EOIR): "=" yes, "-" no, "s" and "n" that it is for Secure or Non-secure software, "~" another value, and a number is the
+// exception level that takes a trap. The last word names the groups whose interrupts software may deactivate (ICC_DIR), and the security state
+// for which it sends others.
 TEST(InterfacePermissions, OfInterrupts)
 {
     constexpr std::uint64_t leavesToOthers = 1 << 5; // EL3 only learns which state an interrupt is for
@@ -257,8 +263,8 @@ TEST(InterfacePermissions, OfInterrupts)
         State state;
         std::string withTwoStates, withOne;
     } cases[] = {
-        {firmware, "F=-==- F~==-= F~==-= 0snS", "F=-==- F=-=-= I~==-= 0nS"},
-        {firmwareForOthers, "F~~==- F~~=-= F~~=-= 0snS", "F~~==- F~~=-= I~~=-= 0nS"},
+        {firmware, "F=-==- Fs==-= Fn==-= 0snS", "F=-==- F=-=-= In==-= 0nS"},
+        {firmwareForOthers, "Fss==- Fsn=-= Fnn=-= 0snS", "Fss==- Fss=-= Inn=-= 0nS"},
         {secureKernel, "F=-==- I-==-= F--=-- 0snS", "F=-==- F=-=-= I--=-- 0nS"},
         {kernel, "F--==- F--=-- I-==-= nN", "F=-==- F=-=-- I-==-= 0nN"},
         {kernelWithoutFiqs, "F3-~3- F3-~3- I3=~3= nN", "F3-~3- F3-~3- I3=~3= nN"},
@@ -272,7 +278,7 @@ TEST(InterfacePermissions, OfInterrupts)
             const auto add = [&](unsigned handler, char otherwise) { outcomes += handler ? static_cast<char>('0' + handler) : otherwise; };
             const auto addRead = [&, &state = state](SysRegEncoding reg, std::uint64_t whole, std::uint64_t nothing) {
                 const auto [handler, value] = interface.read(state, reg);
-                add(handler, value == whole ? '=' : value == nothing ? '-' : '~');
+                add(handler, value == whole ? '=' : value == nothing ? '-' : value == GICv3::otherGroup0 ? 's' : value == GICv3::otherGroup1 ? 'n' : '~');
             };
             for (const unsigned group : {0, 2, 1}) {
                 const unsigned priority = group == 1 ? 0xC0 : 0x40;
@@ -308,6 +314,11 @@ TEST(InterfacePermissions, OfInterrupts)
             }
             EXPECT_EQ(outcomes, hasOneState ? withOne : withTwoStates) << state.name;
         }
+    interface.restart(false);
+    interface.set(iccPmr, 0);
+    interface.offer(2, 0x40);
+    interface.setStates(true);
+    EXPECT_EQ(interface.read(firmware, hppir0).value, GICv3::otherGroup1) << "the interrupt was offered before there was only one state";
 }
 
 // The binary points that keep an interrupt from preempting another one of its group: that for group 0, the copies of ICC_BPR1_EL1 for Secure and
@@ -746,6 +757,30 @@ TEST(InterfacePermissions, OfManyPriorities)
         EXPECT_EQ(interface.read(kernel, ap1r1).handler, corePriorities[0] == '0' ? 0u : 1u);
         EXPECT_EQ(interface.read(guestKernel, ap1r1).handler, guestPriorities[0] == '0' ? 0u : 1u);
     }
+}
+
+// Trace tools learn which security state's copy of a register has changed. After a reset, they see the copies of the current state.
+TEST(InterfacePermissions, OfTracedCopies)
+{
+    Interface interface;
+    std::map<std::string, std::uint64_t> updates;
+    bool isOfNonSecure = false;
+    auto &traces = interface.machine.getCore().getTraceRegistry();
+    const host::TraceListener updated(*traces.FindTraceSource("GICv3_RegUpdated32"),
+                                      [&](const host::TraceEvent &event) { updates[event.text("REG_NAME")] = event.number("VALUE"); });
+    const host::TraceListener activated(*traces.FindTraceSource("GICv3_CreateInterruptAPRWrite"),
+                                        [&](const host::TraceEvent &event) { isOfNonSecure = event.number("NS_REG"); });
+    for (const State &state : {firmwareForOthers, firmware}) {
+        interface.restart(false);
+        interface.write(state, ap1r0, 1 << 8);
+        EXPECT_EQ(isOfNonSecure, state.scr & nonSecure) << state.name;
+        interface.interface.reset(true);
+        EXPECT_EQ(updates["ICC_BPR1_EL1"], 2 + (state.scr & nonSecure)) << state.name;
+    }
+    interface.restart(false);
+    updates.clear();
+    interface.write(firmware, igrpen1EL3, 2); // switches Non-secure group 1 off
+    EXPECT_EQ(updates, (std::map<std::string, std::uint64_t>{{"GICC_CTLR_S", 1}, {"GICC_CTLR_NS", 0}, {"ICC_IGRPEN1_EL1_NS", 0}}));
 }
 
 // In Debug state, registers whose accesses EL3 takes are missing while Secure state is closed to debuggers, if the product wants that.
