@@ -179,7 +179,7 @@ public:
     // False if the register can't be added, with the reason on standard error. The register must live as long as the extension.
     virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
     virtual bool addCoprocessorRegister(const CoprocessorRegisterName &name, ExtensionRegister &reg) = 0;
-    // False when the core has no such register.
+    // False when the core has no such register, or it belongs to coprocessor 14.
     virtual bool interceptRegister(const ExtensionRegisterName &name, RegisterInterceptor &interceptor) = 0;
     virtual bool interceptCoprocessorRegister(const CoprocessorRegisterName &name, RegisterInterceptor &interceptor) = 0;
     // The answer of one of the core's own rules, for registers that have to follow it: "cp15sdisable" and "cp15sdisable2", which lock

@@ -507,6 +507,8 @@ bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName 
         place.intercept(interceptor);
         return accept();
     };
+    if (name.coprocessor != 15)
+        return refuse("intercept", name, "system registers can only be intercepted on coprocessor 15");
     if (!registers)
         return refuse("intercept", name, "register does not exist");
     return name.bits == 64 ? intercept(CoprocessorPlace<std::uint64_t>(*registers, name)) : intercept(CoprocessorPlace<std::uint32_t>(*registers, name));
