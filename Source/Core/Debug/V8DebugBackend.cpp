@@ -331,7 +331,7 @@ bool V8DebugBackend::isEnabledFrom(std::uint32_t level) const
         return false;
     switch (level) {
     case 0:
-        return isRoutedToEL2() || !hasAArch32Kernel || isKernelDebugEnabled() || secureUsersAllowed;
+        return !hasAArch32Kernel || isKernelDebugEnabled() || secureUsersAllowed;
     case 1:
         return isRoutedToEL2() || isKernelDebugEnabled();
     case 2:

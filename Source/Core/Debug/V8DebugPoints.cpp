@@ -126,7 +126,7 @@ bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool 
         return core.nonSecure ? states <= 1 || (states == 3 && higher) : states != 1;
     const SecurityState state = core.exceptionLevel == 3 ? Root : core.isRealm() ? Realm : core.nonSecure ? NonSecure : Secure;
     const bool ofRealms = wanted.isOfRealms();
-    if ((higher && states == 0) || (state != Root && states == (higher ? 3u : 0u)))
+    if (states == 0 || (higher && states == 3))
         return true;
     switch (state) {
     case Secure:
@@ -250,7 +250,7 @@ bool V8DebugBackend::matchesPartner(const Point &point) const
     if (!point.isLinked())
         return true;
     const std::uint32_t number = point.partner();
-    return canMatchContext(number) && breakpoints[number].isEnabled() && breakpoints[number].isLinked() && matchesContext(number);
+    return breakpoints[number].isEnabled() && breakpoints[number].isLinked() && matchesContext(number);
 }
 
 bool V8DebugBackend::isOfAddress(std::uint32_t number) const

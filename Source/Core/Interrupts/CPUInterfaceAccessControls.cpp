@@ -85,7 +85,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
         return interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
     sreEL2 = makeRule([&core, &interface](bool, unsigned level) {
-        if (level == 3 && !core.isEL2EnabledIn(core.scr & 1))
+        if (!core.isEL2EnabledIn(core.scr & 1))
             return Undefined;
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });

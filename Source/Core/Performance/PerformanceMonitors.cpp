@@ -267,8 +267,7 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && !core.nonSecure;
     const bool isForbidden = isClosed() || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
-                             || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
-                                 && !(isHypervisors(index) && hasBit(monitor, countSecure)));
+                             || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor) && !isHypervisors(index));
     // Before version 8.2, a platform that lets debuggers watch Secure software permits counting everywhere.
     const bool stopped = isForbidden && !(features.debug.level < version82 && hasBit(core.debugBackend->getAuthenticationStatus(), secureWatched));
     if (index != cycles)

@@ -156,7 +156,7 @@ bool StatisticalProfilerUnit::maySample(const Owner &owner) const
 {
     const std::uint32_t level = core.exceptionLevel;
     const bool isOfHypervisor = core.isEL2Enabled() && core.isTgeSet();
-    if (!isProfiling || core.isHalted || level == 3 || level > owner.level || (isOfHypervisor && owner.level < 2) || currentWorld(core) != owner.world)
+    if (!isProfiling || core.isHalted || level > owner.level || (isOfHypervisor && owner.level < 2) || currentWorld(core) != owner.world)
         return false;
     const bool byHypervisor = level == 2 || (level == 0 && isOfHypervisor);
     return hasBit(registers[byHypervisor ? PMSCR_EL2 : PMSCR_EL1], level == 0 ? profileEL0 : profileLevel);
