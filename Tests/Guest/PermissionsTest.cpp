@@ -514,7 +514,7 @@ private:
         if (pc >= code)
             return '-';
         if (core.isAArch32State() && core.getCurrentMode() != (hyp & 31))
-            return "?ucpdhif"[pc / 4 % 8];
+            return (core.getCurrentMode() == (monitor & 31) ? "?mcpdhif" : "?ucpdhif")[pc / 4 % 8];
         constexpr SysRegEncoding syndromes[] = {{}, {3, 0, 5, 2, 0}, {3, 4, 5, 2, 0}, {3, 6, 5, 2, 0}};
         const unsigned handler = core.exceptionLevel;
         enterHighestLevel();
