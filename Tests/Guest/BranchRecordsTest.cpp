@@ -102,28 +102,33 @@ TEST(BranchRecords, NeedThePermissionOfTheMonitor)
     }
 }
 
-// With annotated time, the cycles since the branch before include the time that caches take.
+// With annotated time, the cycles since the branch before include the time that caches take. Hypervisors can keep them from their guests.
 TEST(BranchRecords, CountsCycles)
 {
     constexpr SysRegEncoding brbcrEL2{2, 4, 9, 0, 0};
     constexpr std::uint64_t cycles = 8;
-    TranslatedProgram program({{mdcrEL3, allowed}, {brbcrEL2, cycles}});
-    program.mov(1, 0x8000);
-    program.load(2, 1); // brings the line into the cache
-    program.set(brbfcr, refuses);
-    program.set(brbcr, recordEL1 | cycles);
-    program.isb();
-    program.branch(program.here() + 4);
-    program.load(2, 1);
-    program.branch(program.here() + 4);
-    program.mrs(5, information(0));
-    program.extract(5, 5, 32, 14);
-    program.exit(5);
     host::Settings settings = version9;
     settings.insert(settings.end(), {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"dcache-hit_latency", "20000"}});
-    for (const auto &[withoutAnnotation, expected] : {std::pair("1", "2"), {"0", "22"}}) { // a cycle is 1,000 ticks
+    const struct {
+        const char *withoutAnnotation;
+        std::uint64_t hypervisors;
+        const char *expected;
+    } cases[] = {{"1", cycles, "2"}, {"0", cycles, "22"}, {"0", 0, "0"}}; // a cycle is 1,000 ticks
+    for (const auto &[withoutAnnotation, hypervisors, expected] : cases) {
+        TranslatedProgram program({{mdcrEL3, allowed}, {brbcrEL2, hypervisors}});
+        program.mov(1, 0x8000);
+        program.load(2, 1); // brings the line into the cache
+        program.set(brbfcr, refuses);
+        program.set(brbcr, recordEL1 | cycles);
+        program.isb();
+        program.branch(program.here() + 4);
+        program.load(2, 1);
+        program.branch(program.here() + 4);
+        program.mrs(5, information(0));
+        program.extract(5, 5, 32, 14);
+        program.exit(5);
         const EnvironmentSetting annotation("KORVEX_DISABLE_TA", withoutAnnotation);
-        EXPECT_EQ(run(program, settings), expected);
+        EXPECT_EQ(run(program, settings), expected) << hypervisors;
     }
 }
 

@@ -571,18 +571,28 @@ TEST(PerformanceMonitor, TellsTraceToolsOfOverflowsWhenTheyHappen)
 
 TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)
 {
-    LeveledProgram program({{mdcrEL2, 2}, {eventCount(5), 7}});
+    constexpr std::uint64_t twoForGuests = 2, clearCounters = 2;
+    LeveledProgram program({{mdcrEL2, twoForGuests}});
     program.set(pmcntenset, ~0ull);
     program.mrs(5, pmcntenset);
-    program.set(eventCount(5), 9);
-    program.mrs(6, eventCount(5));
     program.mrs(7, pmcr);
     program.extract(7, 7, 11, 5);
     program.extract(5, 5, 0, 8);
-    program.add(5, 5, 6, 4);
     program.add(5, 5, 7, 4);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program), std::to_string(3 + 2 * 16));
+
+    // The guest neither sees nor changes the last one, not even when it clears all counters.
+    for (const SysRegEncoding reg : {eventCount(5), eventType(5)}) {
+        LeveledProgram guest({{mdcrEL2, twoForGuests}, {reg, 7}});
+        guest.exitWith(vectorsEL2 + fromLowerLevel, reg, 0, 8);
+        guest.mrs(5, reg);
+        guest.branchUnlessZero(5, guest.here()); // reads nothing
+        guest.set(reg, 9);
+        guest.set(pmcr, clearCounters);
+        guest.hvc(0);
+        EXPECT_EQ(outcomeOf(guest), "7") << reg.crm;
+    }
 }
 
 // A counter interrupts while its owner's are on: the guest has two of them.

@@ -139,7 +139,12 @@ TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
         const char *what;
         std::uint64_t world, ofWorld, owner;
         const char *outcome;
-    } cases[] = {{"the buffer is the hypervisor's", nonSecure, 3, 0, "1"}, {"the buffer is the guest's", nonSecure, 3, 3, "0"}, {"there is no hypervisor", 0, 1, 0, "0"}};
+    } cases[] = {
+        {"the buffer is the hypervisor's", nonSecure, 3, 0, "1"},
+        {"the buffer is the guest's", nonSecure, 3, 3, "0"},
+        {"the buffer is Secure software's", nonSecure, 1, 3, "1"},
+        {"there is no hypervisor", 0, 1, 0, "0"},
+    };
     for (const auto &[what, world, ofWorld, owner, outcome] : cases) {
         LeveledProgram program({{scrEL3, world | lowerIsAArch64}, {mdcrEL3, ofWorld << 12}, {mdcrEL2, owner << 12}});
         program.mrs(5, pmbidr);
@@ -149,23 +154,24 @@ TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
     }
 }
 
-// Samples of a hypervisor don't name the process that its guest executes.
+// Samples of a hypervisor don't name the process that its guest executes. Software can leave out either name.
 TEST(StatisticalProfiling, NamesTheContextOfEachLevel)
 {
     constexpr std::uint64_t isOn = 2, withContext = 8, el2 = 0x3C9;
     constexpr unsigned contextEL1 = 0x64, contextEL2 = 0x65;
-    for (const std::uint64_t level : {el1, el2}) {
-        ProfiledProgram program(0x101, 0, bufferEnd, isOn | withContext, level);
-        program.set(pmscr, isOn | withContext);
-        program.loop(1000, 1);
-        if (level == el2)
-            program.set(pmscrEL2, 0);
-        program.finish();
-        const auto records = program.profile().records;
-        ASSERT_FALSE(records.empty());
-        EXPECT_EQ(records[0].contains(contextEL1), level == el1);
-        EXPECT_TRUE(records[0].contains(contextEL2));
-    }
+    for (const std::uint64_t level : {el1, el2})
+        for (const std::uint64_t context : {withContext, std::uint64_t{0}}) {
+            ProfiledProgram program(0x101, 0, bufferEnd, isOn | context, level);
+            program.set(pmscr, isOn | context);
+            program.loop(1000, 1);
+            if (level == el2)
+                program.set(pmscrEL2, 0);
+            program.finish();
+            const auto records = program.profile().records;
+            ASSERT_FALSE(records.empty());
+            EXPECT_EQ(records[0].contains(contextEL1), context && level == el1);
+            EXPECT_EQ(records[0].contains(contextEL2), context != 0);
+        }
 }
 
 // With annotated time, each access to a device may let the rest of the platform catch up. Memory is one here, behind a write buffer.
@@ -479,6 +485,25 @@ TEST(TraceBuffer, TakesWhatATraceUnitRecords)
         const std::size_t inOrder = std::min<std::size_t>(test.size, 0x3100);
         machine.read(start, seen.data(), inOrder);
         EXPECT_TRUE(std::equal(seen.begin(), seen.begin() + inOrder, data.begin())) << test.what;
+    }
+}
+
+// EL3 gives the buffer to one security state, and trace units only record there.
+TEST(TraceBuffer, IsForItsOwnerAlone)
+{
+    constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1};
+    constexpr std::uint64_t ofSecure = 1 << 24, ofNonSecure = 3 << 24;
+    for (const std::uint64_t owner : {ofSecure, ofNonSecure}) {
+        LeveledProgram program({{mdcrEL3, owner}, {mdcrEL2, 3 << 24}, {trbptr, buffer}, {trblimitr, (buffer + 0x4000) | 3 << 3 | 1}});
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_trbe", "1"}});
+        program.loadInto(machine);
+        bool isEnabled = false;
+        kq::Signal traceUnit;
+        traceUnit.setValue.addBehaviour<[](bool *isSet, kq::Signal::State level) { *isSet = level == kq::Signal::Set; }>(&isEnabled);
+        kq::connectPorts(machine.getCore().getState().find<TraceBufferUnit>()->getEnablePort(), traceUnit);
+        machine.run(1000);
+        EXPECT_EQ(isEnabled, owner == ofNonSecure);
     }
 }
 
