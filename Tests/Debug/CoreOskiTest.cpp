@@ -122,6 +122,24 @@ TEST(CoreOski, TellsMemorySpacesApart)
     }
 }
 
+// A breakpoint for the monitor lies where a Secure application has code of its own.
+TEST(CoreOski, SecureApplicationsPassBreakpointsOfTheMonitor)
+{
+    LeveledProgram program({{scrEL3, lowerIsAArch64}});
+    program.goToEL0();
+    program.mov(5, 7);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    OskiBptRequest_t request = AttachedDebugger::at(OskiBptProgram, codeEL0);
+    request.address.space = SecureMonitor;
+    request.continueExecution = 1;
+    debugger.setBreakpoint(request);
+    EXPECT_EQ(machine.run().exitCode, 7);
+    EXPECT_TRUE(debugger.hits.empty());
+}
+
 TEST(CoreOski, ProgramsOfTheMProfileDontNoticeWatchpoints)
 {
     constexpr std::uint32_t word = 0x4000;

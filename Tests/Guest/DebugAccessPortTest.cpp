@@ -1,5 +1,6 @@
 // Tests the component by which debug tools outside the chip reach a core's debug registers over the bus (DebugAccessPort).
 
+#include "Bus/BusSlave.h"
 #include "Core/Component/Core.h"
 #include "Debug/External/DebugAccessPortInterface.h"
 #include "Framework/ClockDivider.h"
@@ -132,6 +133,39 @@ TEST(DebugAccessPort, NonSecureToolsFindWhatEL3LeavesOpen)
         machine.run(2'000'000);
         EXPECT_EQ(isOpen, (std::vector{true, !closed}));
     }
+}
+
+// The memory behind another access port sees for whom the tool asks.
+TEST(DebugAccessPort, SaysForWhomToolsAsk)
+{
+    using Bits = qx::MemoryAttributes;
+    const std::pair<DebugAccessAttributes, std::uint32_t> cases[] = {
+        {{.isPrivileged = false}, 0}, {{}, Bits::Privileged}, {{.isNonSecure = true}, Bits::Privileged | Bits::NonSecure},
+        {{.isInstruction = true}, Bits::Privileged | Bits::Instruction}, {{.hasExtendedSecurity = true}, Bits::Privileged | Bits::ExtendedSecurity},
+    };
+    std::uint32_t seen = 0;
+    qx::BusSlave memory("memory", nullptr, 1 << 20, 3);
+    qx::Device device;
+    kq::connectPorts(memory.findPort("device"), device);
+    device.read.addBehaviour<[](std::uint32_t *bits, qx::ReadTransaction transaction) {
+        *bits = transaction.attributes->attributes & (Bits::Privileged | Bits::NonSecure | Bits::Instruction | Bits::ExtendedSecurity);
+        return qx::Tx_Result::Ok;
+    }>(&seen);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    LeveledProgram program;
+    program.branch(program.here());
+    program.loadInto(machine);
+    Tool tool(machine, [&](DebugAccessPortInterface &port) {
+        port.wait(1000);
+        for (const auto &[attributes, expected] : cases) {
+            std::uint32_t value = 0;
+            EXPECT_TRUE(port.read(1, 0, 32, 1, &value, attributes));
+            EXPECT_EQ(seen, expected);
+        }
+    });
+    kq::connectPorts(tool.port->findPort("ap_qxbus_m", 1), memory.findPort("qxbus_s"));
+    machine.run(100'000);
+    EXPECT_EQ(seen, cases[std::size(cases) - 1].second);
 }
 
 // The tool sends words to the program by the debug channel. In the mode that it chooses, a write waits until the program has taken the

@@ -200,6 +200,23 @@ public:
         return all;
     }
 
+    // Reads all registers, from the first one on or, backwards, from the last. Some show what was there when another one was read.
+    std::vector<std::uint64_t> readAll(const qx::RegisterAccess &access, bool isBackwards)
+    {
+        constexpr std::uint32_t size = 0x1000;
+        std::vector<std::uint64_t> values;
+        for (DebugWindow *const window : {ofDebug.get(), ofMonitors.get()})
+            for (std::uint32_t offset = 0; window && offset < size; offset += 4)
+                window->read(isBackwards ? size - 4 - offset : offset, 4, values.emplace_back(), access);
+        return values;
+    }
+    void runProcess(std::uint32_t number, std::uint32_t sent)
+    {
+        constexpr Cp15Encoding contextId{13, 0, 0, 1};
+        subject.machine.getCore().getSystemRegisters().findRegister32(contextId)->setValue(number, false);
+        debug.writeDTRTX(sent);
+    }
+
 private:
     void prepare(unsigned obstacles, const Register &reg, DebugWindow &window, bool isUnlocked)
     {
@@ -491,6 +508,7 @@ TEST(DebugPermissions, PointsChooseContexts)
         {"guest", 4, guest * upperHalf, "uuu----u-- -uu---uu uuuu----"},
         {"guest and process", 5, guest * upperHalf | process, "+++----+-- -++---++ ++++----"},
         {"process of EL2", 6, hypervisorsProcess * upperHalf, "---------- uuuu--uu --------"},
+        {"process 0 of EL2", 6, 0, "---------- -------- --------"}, // not even where EL2 has no processes
         {"both processes", 7, hypervisorsProcess * upperHalf | process, "---------- -++---++ --------"},
     };
     Subject subjects[] = {Subject(Version80), Subject(Version84), Subject(Only32)};
@@ -914,6 +932,7 @@ TEST(DebugPermissions, ThePlatformDecides)
         std::vector<LeveledProgram::Setting> settings = {};
     } cases[] = {
         {"halt a kernel", canHalt, Version80, {nonSecure, el1}, {dbgen}},
+        {"halt a hypervisor", canHalt, Version80, {nonSecure, el2}, {dbgen}},
         {"halt a Secure kernel", canHalt, Version80, {secure, el1}, {dbgen | spiden}},
         {"halt a Secure kernel in version 8.4", canHalt, Version84, {secure, el1}, {dbgen | spiden}},
         {"halt a kernel beside realms", canHalt, Realms, {nonSecure, el1}, {dbgen}},
@@ -930,12 +949,14 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"enter all levels", canEnterAll, Version80, {nonSecure, el1}, {dbgen | spiden}},
         {"enter all levels beside realms", canEnterAll, Realms, {nonSecure, el1}, root},
         {"enter a real-time hypervisor", canEnterHyp, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
+        {"enter a hypervisor", canEnterHyp, Version80, {nonSecure, el1}, always},
         {"reset the core", canReset, NoEL3, {nonSecure, el1}, {dbgen | spiden}},
 
         {"sample a kernel", isSampled, Version80, {nonSecure, el1}, watches},
         {"sample a Secure kernel", isSampled, Version80, {secure, el1}, watchesSecure},
         {"sample a Secure application", isSampled, Version80, {secure | kernelIs32, user}, watchesSecure},
         {"sample a Secure application that EL3 opens", isSampled, Version80, {secure | kernelIs32, user}, watches, {{sder, 2}}},
+        {"sample a Secure application in AArch64", isSampled, Version80, {secure, el0}, watchesSecure, {{sder, 2}}},
         {"sample its kernel", isSampled, Version80, {secure | kernelIs32, supervisor}, watchesSecure, {{sder, 2}}},
         {"sample a kernel in version 8.4", isSampled, Version84, {nonSecure, el1}, always},
         {"sample a Secure kernel in version 8.4", isSampled, Version84, {secure, el1}, {dbgen | spiden}},
@@ -988,6 +1009,7 @@ TEST(DebugPermissions, ThePlatformDecides)
         {"find debug of realms", shows<12>, Realms, {nonSecure, el1}, {dbgen | rlpiden}},
         {"find debug of Root", shows<24>, Realms, {nonSecure, el1}, root},
         {"find debug of a real-time hypervisor", shows<8>, RealTime, {nonSecure, supervisor}, {dbgen | hiden}},
+        {"find debug of a hypervisor that has no inputs of its own", shows<9>, Version80, {nonSecure, el1}, never},
         {"find watching of a real-time hypervisor", shows<10>, RealTime, {nonSecure, supervisor}, watchesHyp},
         {"find debug of a core without a Secure state", shows<4>, Version70, {}, {dbgen}},
         {"find watching of a core without a Secure state", shows<6>, Version70, {}, watches},
@@ -1012,4 +1034,18 @@ TEST(DebugPermissions, OpenRegisters)
     std::map<Kind, Registers> subjects;
     for (const Row &row : rows)
         EXPECT_EQ(subjects.try_emplace(row.kind, row.kind).first->second.permissionsOf(row), row.permissions) << row.kind << ", " << row.obstacles << ", " << row.reg;
+}
+
+// An external debugger finds the same samples and the same word of the program, whatever the simulation's debugger has looked at.
+TEST(DebugPermissions, SimulationsDebuggersOnlyLook)
+{
+    for (const Kind kind : {Version80, Version84, Version71, Version70}) {
+        Registers alone(kind), lookedAt(kind);
+        for (Registers *const registers : {&alone, &lookedAt})
+            registers->runProcess(7, 5);
+        for (const bool isBackwards : {true, false}) {
+            lookedAt.readAll(simulationsDebugger, isBackwards);
+            EXPECT_EQ(alone.readAll({.requester = debugger}, isBackwards), lookedAt.readAll({.requester = debugger}, isBackwards)) << kind << isBackwards;
+        }
+    }
 }

@@ -392,7 +392,7 @@ TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
 TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
 {
     constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, ichHcr{3, 4, 12, 11, 0}, iccSreEL3{3, 6, 12, 12, 5}, iccSreEL2{3, 4, 12, 9, 5}, iccSreEL1{3, 0, 12, 12, 5};
-    constexpr std::uint32_t readDBGWVR0 = 0xD53000C5, readICC_CTLR = 0xD538CC85, smc = 0xD4000003, dcps2 = 0x8002F78F, hvc = 0x8000F7E0;
+    constexpr std::uint32_t readDBGWVR0 = 0xD53000C5, readICC_CTLR = 0xD538CC85, smc = 0xD4000003, dcps3 = 0xD4A00003, dcps2 = 0x8002F78F, hvc = 0x8000F7E0;
     const auto checkLevel = [](host::Machine &machine, Input closed, std::initializer_list<std::uint32_t> instructions) {
         ExternalDebugger debugger(machine);
         debugger.block.debug.setInput(closed, false);
@@ -410,7 +410,7 @@ TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
     host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.el3_trap_priority_when_secure_debug_disabled", "1"}, {"el3_trap_priority_when_secure_debug_disabled", "1"}});
     program.loadInto(machine);
     machine.run(1000);
-    checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc, readICC_CTLR});
+    checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc, readICC_CTLR, dcps3});
     ExternalDebugger debugger(machine); // which may go everywhere
     debugger.restart();
     debugger.halt();
