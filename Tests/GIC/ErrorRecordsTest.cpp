@@ -139,6 +139,18 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
     EXPECT_EQ(codes(), 7u << 8 | illegalState) << "but not be woken while it falls asleep";
 }
 
+// For software, some of these reads are errors: the core's registers are powered down, and some of the distributor's belong to another routing.
+TEST_F(ErrorRecordsTest, StayEmptyWhenDebuggersLook)
+{
+    beginWith({{"ITS-count", "1"}});
+    for (const std::uint64_t frame : {distributor, firstCore, firstCore + privateFrame})
+        for (std::uint64_t offset = 0; offset < 0x10000; offset += 4) {
+            std::uint32_t value = 0;
+            generator.read({.attributes = qx::MemoryAttributes::Debug}, frame + offset, {&value, 2});
+        }
+    EXPECT_EQ(read(records + states), 0u);
+}
+
 // Registers may not exist, or not be read or written in this way.
 TEST_F(ErrorRecordsTest, SayWhichRegisterRefusedAnAccess)
 {

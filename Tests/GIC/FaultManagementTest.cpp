@@ -92,6 +92,14 @@ TEST_F(FaultManagementTest, OneKeyOpensOneRegister)
     writeWithoutKey(keyRegister, 0);
     EXPECT_EQ(read(keyRegister), 0u);
 
+    // Debuggers need no key, and leave that of software alone.
+    writeWithoutKey(keyRegister, FaultManagementUnit::key);
+    std::uint32_t written = 7;
+    EXPECT_EQ(generator.write({.attributes = qx::MemoryAttributes::Debug}, control, {&written, 2}), qx::Tx_Result::Ok);
+    EXPECT_EQ(read(control), 7u);
+    writeWithoutKey(control, 5);
+    EXPECT_EQ(read(control), 5u);
+
     EXPECT_EQ(read(control, qx::Tx_Result::SlaveError, qx::MemoryAttributes::NonSecure), 0u);
     EXPECT_EQ(reason, secureOnly);
     std::uint64_t both = 0;
@@ -132,8 +140,10 @@ TEST_F(FaultManagementTest, RecordsKeepTheFirstErrorOfEachKind)
 
 TEST_F(FaultManagementTest, InterruptsLastUntilAllErrorsAreCleared)
 {
-    write(control, 0xD);
+    write(control, 5);
     makeError(link);
+    EXPECT_TRUE(!fault && error) << "only one of them is wanted";
+    write(control, 0xD);
     EXPECT_TRUE(fault && error);
     write(12 * 64 + control, 9);
     makeError(link, 12);

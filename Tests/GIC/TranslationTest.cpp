@@ -53,7 +53,9 @@ TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
 
     setEvent();
     enqueue({0x01, own, Second, 0}); // MOVI
-    EXPECT_EQ(cores[1].offered, none);
+    std::uint32_t seen = 0;
+    generator.read({.attributes = qx::MemoryAttributes::Debug}, service, {&seen, 2});
+    EXPECT_EQ(cores[1].offered, none) << "a debugger doesn't wait";
     EXPECT_EQ(read(service) >> 31, 0u) << "the service is on";
     EXPECT_EQ(cores[1].take(), interrupt);
     EXPECT_EQ(read(service) >> 31, 0u) << "though it has nothing to do";

@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/ComponentTraces.h"
 #include "Guest/AArch32Kernel.h"
@@ -359,7 +360,13 @@ TEST(GICv3, SwitchesTakeEffectWhenTheyAreRead)
         program.mrs(5, iccSreEL1); // shares these bits with ICC_SRE_EL3
         program.extract(5, 5, 1, 2);
         program.exit(5);
-        EXPECT_EQ(program.run({{"GICDISABLE", "0"}, {"has_delayed_sysreg", "1"}}).exitCode, isRead ? 3 : 0);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"has_delayed_sysreg", "1"}});
+        program.loadInto(machine);
+        machine.run(2);
+        std::uint64_t seen = 0;
+        machine.getCore().getSystemRegisters().debugReadRegister(iccSreEL3.key(), seen);
+        EXPECT_EQ(seen, ignored) << "a debugger sees it, without an effect";
+        EXPECT_EQ(machine.run(1000).exitCode, isRead ? 3 : 0);
     }
 }
 
@@ -738,6 +745,24 @@ TEST(GICv3, ShowsTraceToolsListRegistersOfVersion2AsWritten)
                                        [&](const host::TraceEvent &event) { told = {event.number("INTERRUPT_ID"), event.number("LR_VALUE")}; });
     machine.run(1000);
     EXPECT_EQ(told, (std::vector<std::uint64_t>{privateId, list}));
+}
+
+// In version 2, a hypervisor also reaches the list registers of the other cores.
+TEST(GICv3, CoresHaveListRegistersOfTheirOwn)
+{
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint64_t ownList = 0x13084100, listOfSecond = 0x13085300;
+    for (const auto &[list, expected] : {std::pair{ownList, 0}, {listOfSecond, 40}}) {
+        GuestProgram program;
+        program.mrs(5, mpidr);
+        program.extract(5, 5, 0, 8);
+        program.branchUnlessZero(5, program.here()); // the second core waits
+        writeWord(program, listOfSecond, 40);
+        program.mov(20, list);
+        program.word(0xB9400285); // LDR W5, [X20]
+        program.exit(5);
+        EXPECT_EQ(program.run({{"GICDISABLE", "0"}, {"gicv3.gicv2-only", "1"}, {"NUM_CORES", "2"}}).exitCode, expected);
+    }
 }
 
 // While system registers are off, the switches for bypasses in ICC_SRE_EL3 only keep Non-secure software from its own.

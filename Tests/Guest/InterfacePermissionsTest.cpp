@@ -461,6 +461,42 @@ TEST(InterfacePermissions, OfGuestsInBothStates)
     }
 }
 
+// The redistributor can offer an interrupt to a guest without its hypervisor, and gets back what the guest has switched off.
+TEST(InterfacePermissions, OfInterruptsOfferedToGuests)
+{
+    constexpr std::uint64_t isOn = 1, masksOffers = 1 << 15, group0 = 0xF8000001, group1 = 0xF8000002;
+    constexpr std::uint32_t messageInterrupt = 8195;
+    const struct {
+        const char *name;
+        std::uint64_t ofHypervisor, ofGuest;
+        const State &state;
+        bool hasOneState, isGivenBack;
+        char signal;
+    } cases[] = {
+        {"all is on", isOn, group1, guestKernel, false, false, 'I'},
+        {"the interface is off", 0, group1, guestKernel, false, true, '-'},
+        {"its group is off", isOn, group0, guestKernel, false, true, '-'},
+        {"the hypervisor masks it", isOn | masksOffers, group1, guestKernel, false, false, '-'},
+        {"firmware runs", isOn, group1, firmwareForOthers, false, false, '-'},
+        {"the Secure state has another guest", isOn, group1, secureGuest, false, false, '-'},
+        {"the Secure state is the same", isOn, group1, secureGuest, true, false, 'I'},
+    };
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"has_qor_v8-4", "1"}, {"gicv3.virtual-lpi-support", "1"}, {"gicv4.mask-virtual-interrupt", "1"}});
+    for (const auto &[name, ofHypervisor, ofGuest, state, hasOneState, isGivenBack, signal] : cases) {
+        interface.restart(hasOneState);
+        interface.enter(guestKernel);
+        interface.set(ichHcr, ofHypervisor);
+        interface.set(ichVmcr, ofGuest);
+        Command offer(Command::VirtualSet, messageInterrupt, 0);
+        offer.set(4, true); // in group 1
+        offer.set(15, 8, 0x80);
+        interface.comms.send(offer);
+        interface.enter(state);
+        EXPECT_EQ(interface.signal(CoreSignal::VirtualFiq, CoreSignal::VirtualIrq), signal) << name;
+        EXPECT_EQ(interface.isGivenBack, isGivenBack) << name;
+    }
+}
+
 // A guest handles interrupts that its hypervisor leaves to it. The groups whose interrupts it deactivates by ending one
 TEST(InterfacePermissions, OfGuestsWithPhysicalInterrupts)
 {
@@ -599,6 +635,24 @@ TEST(InterfacePermissions, OfBypasses)
     }
 }
 
+// Interrupts of Secure group 1 are IRQs for all Secure software in AArch32, Monitor mode included.
+TEST(InterfacePermissions, OfMonitorMode)
+{
+    constexpr Cp15Encoding msre{12, 6, 12, 5}, sre{12, 0, 12, 5}, mask{4, 0, 6, 0}, enable{12, 6, 12, 7}, scr{1, 0, 1, 0};
+    constexpr std::uint32_t monitor = 0x1D6, supervisor = 0x1D3;
+    Interface interface(host::Settings{{"GICDISABLE", "0"}, {"cpu0.CONFIG64", "0"}});
+    const auto set = [&](Cp15Encoding reg, std::uint32_t value) { interface.machine.getCore().getSystemRegisters().findRegister32(reg)->setValue(value, false); };
+    interface.core.replacePstate(monitor, CoreStateRuvel::PstateLayout::AArch32);
+    interface.begin(false);
+    for (const auto &[reg, value] : {std::pair(msre, 9), {sre, 1}, {mask, 0xF8}, {enable, 3}})
+        set(reg, value);
+    interface.offer(2, 0x40);
+    EXPECT_EQ(interface.signal(), 'I');
+    set(scr, nonSecure);
+    interface.core.exceptionReturn32To(0x10000, supervisor);
+    EXPECT_EQ(interface.signal(), 'F') << "which Non-secure software leaves to Monitor mode";
+}
+
 // A character for each state: "s" if it sees that the core handles a non-maskable interrupt of its own, "o" if it sees one of the other state
 TEST(InterfacePermissions, OfNonMaskableInterrupts)
 {
@@ -620,6 +674,9 @@ TEST(InterfacePermissions, OfNonMaskableInterrupts)
         for (const State &state : states)
             outcomes += "-os?"[interface.read(state, rpr).value >> 62];
         EXPECT_EQ(outcomes, expected) << name;
+        const State &owner = group == 1 ? firmwareForOthers : firmware;
+        interface.write(owner, iccEoir1, sharedInterrupt);
+        EXPECT_EQ(interface.read(owner, rpr).value >> 62, 0u) << name << ", which has ended";
     }
 }
 
@@ -655,7 +712,7 @@ TEST(InterfacePermissions, OfTheLowestSwitch)
     const struct {
         std::uint64_t ofEL3, ofEL2;
         unsigned handler;
-    } cases[] = {{isOn | allowsLower, isOn | allowsLower, 0}, {isOn, isOn, 2}, {isOn, isOn | allowsLower, 3}, {isOn, 0, 3}, {isOn | allowsLower, 0, 0}, {0, 0, 0}};
+    } cases[] = {{isOn | allowsLower, isOn | allowsLower, 0}, {isOn, isOn, 2}, {isOn, isOn | allowsLower, 3}, {isOn, 0, 3}, {isOn | allowsLower, 0, 0}, {0, isOn, 0}};
     Interface interface;
     for (const auto &[ofEL3, ofEL2, handler] : cases) {
         interface.restart(false);
@@ -696,6 +753,10 @@ TEST(InterfacePermissions, OfSwitches)
         interface.set(reg, 9);
         EXPECT_EQ(look(), later) << off;
     }
+    interface.restart(false);
+    for (const auto &[reg, value] : {std::pair(iccSreEL3, 8), {iccSreEL2, 8}, {iccSreEL3, 9}})
+        interface.set(reg, value);
+    EXPECT_EQ(interface.read(kernel, iccPmr).handler, 0u) << "EL2's is only changed while EL3's is on";
 }
 
 // Only Non-secure EL1 can switch the system registers off, and then uses those in memory. EL3 and EL2 can trap lower levels' accesses to these
@@ -723,6 +784,7 @@ TEST(InterfacePermissions, OfSwitchesAreAskedWhereSystemRegistersAreOn)
     for (const auto page : {Own, Hypervisor, Guest}) {
         GICv3::CPUInterface::PageAccess access{0, 4, false, 0};
         EXPECT_EQ(interface.interface.accessPage(page, access, {}), page == Guest) << "a guest of the Non-secure kernel, which doesn't use system registers";
+        EXPECT_TRUE(interface.interface.accessPage(page, access, {.isDebugger = true})) << "debuggers always get there";
     }
     Interface openToEL1(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "1"}, {"gicv3.SRE-EL3-enable-RAO", "1"}, {"gicv3.SRE-EL2-enable-RAO", "1"}});
     openToEL1.interface.reset(true);
@@ -802,7 +864,8 @@ TEST(InterfacePermissions, OfDebuggers)
             debug.setInput(input, level);
         interface.machine.run(1);
         ASSERT_TRUE(interface.core.isHalted);
-        EXPECT_EQ(interface.machine.getCore().getSystemRegisters().findRuvelRegister(iccIar1.key())->checkRead(true, 1), outcome) << isHidden << isOpen;
+        for (const unsigned level : {1, 2})
+            EXPECT_EQ(interface.machine.getCore().getSystemRegisters().findRuvelRegister(iccIar1.key())->checkRead(true, level), outcome) << isHidden << isOpen << level;
     }
 }
 
@@ -1058,7 +1121,7 @@ TEST_F(PagePermissions, OfInterrupts)
 // A hypervisor has given its guest an interrupt, and wants to be called when there are few others.
 TEST_F(PagePermissions, OfHypervisorsAndGuests)
 {
-    constexpr unsigned control = 0, guestControl = 8, firstList = 0x100;
+    constexpr unsigned control = 0, guestControl = 8, acknowledgeGroup1 = 0x20, firstList = 0x100;
     constexpr std::uint32_t isOn = 1, callsWhenFewAreLeft = 2, isPending = 1 << 28, priority = 0x10 << 23, inGroup1 = 1 << 30;
     const struct {
         const char *what;
@@ -1079,5 +1142,6 @@ TEST_F(PagePermissions, OfHypervisorsAndGuests)
             page->writeForHypervisor(firstList, isPending | priority | inGroup1 | sharedInterrupt);
             EXPECT_EQ(page->callsHypervisor(), isCalled) << what;
             EXPECT_EQ(page->signal(Guest) != '-', isInterrupted) << what;
+            EXPECT_EQ(page->read(acknowledgeGroup1, Guest) == sharedInterrupt, isInterrupted) << what;
         }
 }

@@ -120,6 +120,28 @@ TEST_F(GICTest, OnlyHigherPrioritiesInterrupt)
     gic.setSharedInput(42, false);
     interface(end, 42);
     EXPECT_EQ(interfaceAt(running), 0x80u);
+    interface(mask, 0x40);
+    gic.setSharedInput(42, true);
+    EXPECT_FALSE(irq[0]) << "it is masked";
+}
+
+// Debuggers look at all registers, also at those whose reads take an interrupt.
+TEST_F(GICTest, DebuggersTakeNoInterrupts)
+{
+    constexpr std::uint32_t isPending = 1u << 28, bothGroups = 3;
+    prepare(40, 0x80);
+    gic.setSharedInput(40, true);
+    for (const auto &[offset, value] : {std::pair(0u, 1u), {0x100, isPending | 50}})
+        gic.write(GIC::Frame::Hypervisor, offset, 4, value, {});
+    for (const auto &[offset, value] : {std::pair(+mask, 0xF8u), {control, bothGroups}})
+        gic.write(GIC::Frame::Guest, offset, 4, value, {});
+    for (const GIC::Frame frame : {GIC::Frame::Interface, GIC::Frame::Guest})
+        for (unsigned offset = 0; offset < 0x100; offset += 4) {
+            std::uint32_t value = 0;
+            gic.read(frame, offset, 4, value, {.isDebugger = true});
+        }
+    EXPECT_EQ(take(), 40u);
+    EXPECT_EQ(read(GIC::Frame::Guest, acknowledge, 0, false), 50u);
 }
 
 TEST_F(GICTest, NonSecureSoftwareHasItsOwnInterrupts)
@@ -216,15 +238,15 @@ TEST_F(GICTest, DeactivationIsForSoftwareThatSplitsTheEnd)
 {
     constexpr std::uint32_t splits = 1 << 9;
     prepare(40, 0x80);
-    for (const std::uint32_t mode : {0u, splits}) {
+    for (const auto &[mode, first, second] : {std::tuple{0u, deactivate, end}, {splits, end, deactivate}}) {
         interface(control, 3 | mode);
         gic.setSharedInput(40, true);
         EXPECT_EQ(take(), 40u);
         gic.setSharedInput(40, false);
-        interface(deactivate, 40);
-        EXPECT_EQ(distributorAt(active + 4), mode ? 0 : 1u << 8);
-        interface(end, 40);
-        EXPECT_EQ(distributorAt(active + 4), 0u);
+        interface(first, 40);
+        EXPECT_EQ(distributorAt(active + 4), 1u << 8) << mode;
+        interface(second, 40);
+        EXPECT_EQ(distributorAt(active + 4), 0u) << mode;
     }
 }
 
@@ -298,6 +320,7 @@ TEST_F(GICTest, GuestsControlTheirInterface)
         hypervisor(0, callsWhenNoneIsPending | isOn);
         EXPECT_EQ(distributorAt(pend) >> 25 & 1, isOn) << "the interrupt for the hypervisor";
     }
+    EXPECT_EQ(read(GIC::Frame::Guest, highestPending, 0, true), none) << "the list is empty";
     guest(mask, 0xF8);
     for (const std::uint32_t all : {0u, acknowledgesAll}) {
         guest(control, bothGroups | all);
