@@ -38,15 +38,28 @@ struct Observer {
     }
 };
 
-// Leads all accesses to the first page, and notes for which state the last one is.
-struct FirstPage {
-    bool isForNonSecure = false;
+// A device of one page that answers at all addresses of a core's port. Notes for which state the last access is.
+struct OnePageDevice {
+    OnePageDevice(host::Machine &machine, const char *port)
+        : memory("memory", machine.getModel().getSimulationContext(), 0x1000)
+        , mapper("mapper", machine.getModel().getSimulationContext(), 1, {})
+    {
+        kq::connectPorts(mapper.findPort("control"), control);
+        control.remap.addBehaviour<&OnePageDevice::route>(this);
+        kq::connectPorts(mapper.findPort("qxbus_m"), memory.findPort("qxbus_s"));
+        kq::connectPorts(machine.getModel().findPort(port), mapper.findPort("qxbus_s"));
+    }
     std::uint32_t route(qx::RemapRequest &request)
     {
         isForNonSecure = (request.attributes.attributes & qx::MemoryAttributes::NonSecure) != 0;
         request.targetPage = 0;
         return 0;
     }
+
+    qx::CommonRAM memory;
+    qx::QXBusMapper mapper;
+    qx::QXBusMapperControl control;
+    bool isForNonSecure = false;
 };
 
 // Sleeps deeply until the interrupt comes, and ends with 5.
@@ -241,21 +254,13 @@ TEST(MProfilePlatform, ChangesWhoseMemoryItIs)
     program.code({0xE841, 0xF000, 0x6030, 0xE7FB}); // tt r0, r1; str r0, [r6]; b to the tt
     host::Machine machine("QOR_Pravo-Pelko", {});
     program.loadInto(machine);
-    kq::SimulationContext *const context = machine.getModel().getSimulationContext();
-    qx::CommonRAM answers{"answers", context, 0x1000};
-    qx::QXBusMapper platform("platform", context, 1, {});
-    qx::QXBusMapperControl control;
-    kq::connectPorts(platform.findPort("control"), control);
-    FirstPage router;
-    control.remap.addBehaviour<&FirstPage::route>(&router);
-    kq::connectPorts(platform.findPort("qxbus_m"), answers.findPort("qxbus_s"));
-    kq::connectPorts(machine.getModel().findPort("idau"), platform.findPort("qxbus_s"));
+    OnePageDevice platform(machine, "idau");
     const auto answer = [&](std::uint64_t flags) {
         const std::uint64_t region[] = {place, place + 0xFFFF, flags | isRegion};
         for (std::uint32_t i = 0; i < std::size(region); ++i)
             for (const unsigned half : {0, 1})
-                qx::TestMaster(answers.findPort("qxbus_s")).write32(8 * i + 4 * half, static_cast<std::uint32_t>(region[i] >> 32 * half));
-        control.allBusMapChanging();
+                qx::TestMaster(platform.memory.findPort("qxbus_s")).write32(8 * i + 4 * half, static_cast<std::uint32_t>(region[i] >> 32 * half));
+        platform.control.allBusMapChanging();
         machine.run(200);
         std::uint32_t attributes = 0;
         machine.read(found, &attributes, sizeof attributes);
@@ -271,24 +276,16 @@ TEST(MProfilePlatform, TellsPeripheralsForWhomDebuggersAccessThem)
     constexpr std::uint32_t peripheral = 0x40000000, attributionBase = 0xEDDC, attributionLimit = 0xEDE0, attributionControl = 0xEDD0;
     host::Machine machine("QOR_Pravo-Plovo", {{"CFGPAHBSZ", "1"}, {"INITPAHBEN", "1"}});
     machine.run(1);
-    kq::SimulationContext *const context = machine.getModel().getSimulationContext();
-    qx::CommonRAM device{"device", context, 0x1000};
-    qx::QXBusMapper platform("platform", context, 1, {});
-    qx::QXBusMapperControl control;
-    kq::connectPorts(platform.findPort("control"), control);
-    FirstPage router;
-    control.remap.addBehaviour<&FirstPage::route>(&router);
-    kq::connectPorts(platform.findPort("qxbus_m"), device.findPort("qxbus_s"));
-    kq::connectPorts(machine.getModel().findPort("ahbp_m"), platform.findPort("qxbus_s"));
+    OnePageDevice peripherals(machine, "ahbp_m");
     qx::TestMaster debugger(machine.getModel().findPort("ahbd"));
     SystemControlSpace &registers = *dynamic_cast<CoreStateM &>(machine.getCore().getState()).controlSpace;
     for (const std::uint32_t isNonSecure : {0, 1}) {
         for (const auto &[place, value] : {std::pair(attributionBase, peripheral), {attributionLimit, peripheral | 0xFE1}, {attributionControl, isNonSecure}})
             registers.write(place, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure);
         machine.run(1);
-        control.allBusMapChanging();
+        peripherals.control.allBusMapChanging();
         debugger.read32(peripheral);
-        EXPECT_EQ(router.isForNonSecure, isNonSecure);
+        EXPECT_EQ(peripherals.isForNonSecure, isNonSecure);
     }
 }
 
