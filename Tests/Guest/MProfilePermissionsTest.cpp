@@ -53,8 +53,9 @@ constexpr struct User {
 };
 
 // Different kinds of cores: with all that version 8.1 has, with signed return addresses, the baseline of version 8 with a timer and without,
-// one for smart cards, one whose platform decides more than software, and two with a single security state, of versions 8 and 7
-enum Model { Plovo, Lobrin, Padwin, Timerless, Pindro, Sarn, Single8, Single7 };
+// one for smart cards, one whose platform decides more than software, one whose Non-secure state handles BusFaults and has one register for all
+// addresses of faults, and two with a single security state, of versions 8 and 7
+enum Model { Plovo, Lobrin, Padwin, Timerless, Pindro, Sarn, SharingSarn, Single8, Single7 };
 const std::pair<const char *, host::Settings> models[] = {
     {"QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}, {"CFGPAHBSZ", "1"}}},
     {"QOR_Lobrin", {{"ID_ISAR5.PACBTI", "1"}}},
@@ -62,6 +63,7 @@ const std::pair<const char *, host::Settings> models[] = {
     {"QOR_Pravo-Padwin", {{"SYST", "0"}}},
     {"QOR_Pravo-Pindro", {}},
     {"QOR_Sarnv8M", {{"baseline", "0"}, {"AIRCR.PRIS_writable", "0"}, {"AIRCR.BFHFNMINS_writable", "0"}}},
+    {"QOR_Sarnv8M", {{"baseline", "0"}, {"share_fault_address_reg", "1"}, {"AIRCR.BFHFNMINS_reset", "1"}}},
     {"QOR_Pravo-Plovo", {{"SECEXT", "0"}}},
     {"QOR_Pravo-Oskel", {}},
 };
@@ -502,26 +504,38 @@ struct FaultAddressRow {
     std::string expected;
 };
 
-// Where the address of a load is that fails: in MMFAR of the Secure state (M) or the Non-secure one (m), BFAR (B) or SFAR (F).
+// Where the address of a load is that fails: in MMFAR of the Secure state (M) or the Non-secure one (m), BFAR (B) or SFAR (F). Then which of
+// them are valid since then.
 std::string resultOf(Trial &trial, const FaultAddressRow &row)
 {
     constexpr std::uint32_t program = 0x700, address = 0x60000000, MMFAR = 0xED34, BFAR = 0xED38, SFAR = 0xEDE8;
     constexpr std::uint16_t load = 0x6825; // ldr r5, [r4]
-    constexpr std::pair<std::uint32_t, char> registers[] = {{MMFAR, 'M'}, {MMFAR + ofNonSecure, 'm'}, {BFAR, 'B'}, {SFAR, 'F'}};
+    constexpr struct {
+        char letter;
+        std::uint32_t place, status, isValid;
+    } registers[] = {{'M', MMFAR, CFSR, 1 << 7}, {'m', MMFAR + ofNonSecure, CFSR + ofNonSecure, 1 << 7}, {'B', BFAR, CFSR, 1 << 15}, {'F', SFAR, SFSR, 1 << 6}};
     std::string places;
     for (const User &user : {users[0], users[2]}) {
+        if (!trial.has(user))
+            continue;
         const std::uint32_t own = user.state == NonSecure ? Trial::nonSecure : 0;
         trial.begin(user);
         trial.machine.write(program + own, &load, sizeof load);
-        for (const auto &[place, letter] : registers)
-            trial.write(place, 0);
+        for (const auto &reg : registers)
+            trial.write(reg.place, 0);
         trial.apply({{4, address}, {SAU_RNR, 2}, {SAU_RBAR, address}, {SAU_RLAR, address | 1}});
         trial.apply(row.settings);
         trial.core.setPC(program + own);
+        std::string before, valid;
+        for (const auto &reg : registers)
+            before += trial.read(reg.status) & reg.isValid ? reg.letter : ' ';
         trial.machine.run(1);
         places += (places.empty() ? "" : " ") + std::string{user.letter} + ':';
-        for (const auto &[place, letter] : registers)
-            places += trial.read(place) == address ? std::string{letter} : "";
+        for (const auto &reg : registers) {
+            places += trial.read(reg.place) == address ? std::string{reg.letter} : "";
+            valid += trial.read(reg.status) & reg.isValid && before.find(reg.letter) == before.npos ? std::string{reg.letter} : "";
+        }
+        places += valid.empty() ? "" : '+' + valid;
     }
     return places;
 }
@@ -815,13 +829,25 @@ TEST(MProfilePermissions, NonSecureCodeHasNoSecureFloatingPoint)
 
 TEST(MProfilePermissions, AddressesOfFaultsAreForThoseWhoHandleThem)
 {
+    const Settings protection{{each + MPU_RBAR, 0}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 1}};
+    const auto with = [](Settings settings, const Settings &others) {
+        settings.insert(settings.end(), others.begin(), others.end());
+        return settings;
+    };
     const FaultAddressRow rows[] = {
-        {Plovo, "nothing answers", {}, "S:MBF N:MBF"},
-        {Plovo, "nothing answers, and the Non-secure state handles that", {{AIRCR, 0x05FA2000}}, "S:mB N:mB"},
-        {Plovo, "protected memory", {{each + MPU_RBAR, 0}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 1}}, "S:MBF N:mB"},
-        {Plovo, "Secure memory", {{SAU_RLAR, 0}}, "S:MBF N:MBF"},
-        {Sarn, "nothing answers, and the registers are separate", {}, "S:B N:B"},
-        {Sarn, "Secure memory, and the registers are separate", {{SAU_RLAR, 0}}, "S:B N:F"},
+        {Plovo, "nothing answers", {}, "S:MBF+B N:MBF+B"},
+        {Plovo, "nothing answers, and the Non-secure state handles that", {{AIRCR, 0x05FA2000}}, "S:mB+B N:mB+B"},
+        {Plovo, "protected memory", protection, "S:MBF+M N:mB+m"},
+        {Plovo, "Secure memory", {{SAU_RLAR, 0}}, "S:MBF+B N:MBF+F"},
+        {SharingSarn, "protected memory while BFAR is valid", with(protection, {{CFSR, 1 << 9}}), "S:MBF+M N:"},
+        {SharingSarn, "protected memory while BFAR of the Secure state is valid", with(protection, {{AIRCR, 0x05FA0000}, {CFSR, 1 << 9}}), "S: N:mB+m"},
+        {SharingSarn, "protected memory while MMFAR is valid", with(protection, {{CFSR, 1 << 1}}), "S: N:"},
+        {SharingSarn, "protected memory while MMFAR of the Non-secure state is valid", with(protection, {{CFSR + ofNonSecure, 1 << 1}}), "S:MBF+M N:"},
+        {SharingSarn, "protected memory while SFAR is valid", with(protection, {{SFSR, 1 << 6}}), "S: N:mB+m"},
+        {SharingSarn, "Secure memory while MMFAR is valid", {{SAU_RLAR, 0}, {CFSR, 1 << 1}}, "S: N:"},
+        {Sarn, "nothing answers, and the registers are separate", {}, "S:B+B N:B+B"},
+        {Sarn, "Secure memory, and the registers are separate", {{SAU_RLAR, 0}}, "S:B+B N:F+F"},
+        {Single7, "protected memory while BFAR is valid", {{MPU_RBAR, 0}, {MPU_RLAR, 6 << 24 | 16 << 1 | 1}, {MPU_CTRL, 1}, {CFSR, 1 << 9}}, "S:"},
     };
     check(rows);
 }

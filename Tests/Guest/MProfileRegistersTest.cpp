@@ -654,12 +654,13 @@ TEST(MProfileRegisters, TraceToolsHearOfEachBranchToItself)
     }
 }
 
-// One register has the addresses of all faults on these models: it keeps the first until software clears its fault.
+// One register has the addresses of all faults. On some models, it keeps the first until software clears its fault.
 TEST(MProfileRegisters, KeepTheFirstFaultAddress)
 {
     constexpr std::uint32_t first = 0x50000000, second = 0x50000100, busFaultAddress = MProfileProgram::memManageAddress + 4;
     constexpr unsigned preciseBus = 1 << 9;
-    for (const bool clears : {false, true}) {
+    const std::tuple<const char *, bool, int> cases[] = {{"QOR_Pravo-Orvik", false, 0x41}, {"QOR_Pravo-Orvik", true, 1}, {"QOR_Pravo-Ovrat", false, 0x42}, {"QOR_Pravo-Pelko", false, 0x42}};
+    for (const auto &[model, clears, result] : cases) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {
             program.code({0x9806, 0x3002, 0x9006}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]
@@ -676,6 +677,6 @@ TEST(MProfileRegisters, KeepTheFirstFaultAddress)
         program.read(1, MProfileProgram::faultStatus);
         program.code({0x0A49, 0x1840, 0xB2C0}); // lsrs r1, #9; adds r0, r0, r1; uxtb r0, r0
         program.exit(0);
-        EXPECT_EQ(program.run("QOR_Pravo-Orvik"), clears ? "1" : std::to_string(0x41));
+        EXPECT_EQ(program.run(model), std::to_string(result)) << model << clears;
     }
 }

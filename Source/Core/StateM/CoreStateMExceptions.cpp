@@ -157,9 +157,12 @@ void CoreStateM::breakpointHook(std::uint32_t answer)
         branches->takeAnnounced();
 }
 
+// Registers that keep a valid address do so for each security state. Those of the Non-secure one also wait for MMFAR of the Secure one.
 bool CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address, msecurity::State state)
 {
-    if (settings.keepsFaultAddress && current().faultStatus & (MemManageAddressValid | BusAddressValid))
+    const std::uint32_t isValid = MemManageAddressValid | (exceptions.getTarget(BusFault) == state ? +BusAddressValid : 0);
+    const bool isInUse = (banked[Secure].faultStatus | banked[state].faultStatus) & isValid || (state == Secure && registers.secureFaultStatus & SecureAddressValid);
+    if (settings.keepsFaultAddress && isInUse)
         return false;
     addressRegister = address;
     if (!settings.sharesFaultAddress)
@@ -180,8 +183,9 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
     case ABT_PRIVATE_FAULT:
         if (!fault.isData)
             return noteSecureFault(securityState == NonSecure ? InvalidEntry : InvalidTransition);
-        noteFaultAddress(registers.secureFaultAddress, address, Secure);
-        return noteSecureFault((causes.bus == BusPreserving ? LazyPreservation : AttributionViolation) | SecureAddressValid);
+        if (noteFaultAddress(registers.secureFaultAddress, address, Secure))
+            registers.secureFaultStatus |= SecureAddressValid;
+        return noteSecureFault(causes.bus == BusPreserving ? LazyPreservation : AttributionViolation);
     case ABT_PERM:
     case ABT_BACKGROUND:
         current().faultStatus |= causes.protection;

@@ -604,7 +604,7 @@ void SystemControlSpace::writeFaultStatus(std::uint64_t value, const Access &acc
     std::uint32_t &own = core.banked[access.security].faultStatus, &ofBus = core.banked[Secure].faultStatus;
     if (core.settings.keepsFaultAddress)
         for (const auto &[fault, isValid] : {std::pair(CoreStateM::DataAccess, CoreStateM::MemManageAddressValid), std::pair(CoreStateM::PreciseBus, CoreStateM::BusAddressValid)})
-            value = (value & ~std::uint64_t{isValid}) | (value & fault ? (access.isDebugger ? ~0u : own) & isValid : 0);
+            value = (value & ~std::uint64_t{isValid}) | (value & fault ? (access.isDebugger ? ~0u : readFaultStatus(access)) & isValid : 0);
     own = (own & busFaults) | (value & ~busFaults);
     if (seesFaults(access))
         ofBus = (ofBus & ~busFaults) | (value & busFaults);

@@ -763,7 +763,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     features.configuration |= parameters.getBool("CCR.BP") ? branchPrediction : 0;
     features.configurationMask |= parameters.getBool("CCR.BP_writable") ? branchPrediction : 0;
     settings.tickCalibration = {parameters.getUint32("SYST_CALIB_reset"), parameters.getUint32("SYST_CALIB_NS_reset")};
-    settings.sharesFaultAddress = parameters.getBool("share_fault_address_reg");
+    settings.sharesFaultAddress = settings.keepsFaultAddress = parameters.getBool("share_fault_address_reg");
     settings.pushOrder = parseFrameOrder("REGISTER_PUSH_ORDER", parameters.getString("REGISTER_PUSH_ORDER"));
     settings.popOrder = parseFrameOrder("REGISTER_POP_ORDER", parameters.getString("REGISTER_POP_ORDER"));
     settings.hidesUpwards = parameters.getBool("callee_register_push_low_to_high");
