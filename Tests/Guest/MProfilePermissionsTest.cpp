@@ -1,6 +1,7 @@
 // Tests who may see and change what on cores of the M profile: software of each security state, applications, and debuggers.
 
 #include "Core/Component/Core.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
@@ -540,6 +541,45 @@ std::string resultOf(Trial &trial, const FaultAddressRow &row)
     return places;
 }
 
+// --- Returns from exceptions
+
+struct ReturnRow {
+    Model model;
+    const char *name;
+    Settings settings;     // which exceptions are pending
+    std::uint32_t changed; // bits of the first handler's return code
+    std::string expected;
+};
+
+// What debuggers catch when the first handler returns (see DebugUnitM::CatchNumber), and what follows: the exception and its security state, the
+// lowest bits of its return code, R4, and causes of faults
+std::string resultOf(Trial &trial, const ReturnRow &row)
+{
+    constexpr std::uint32_t returns = Trial::handler + 4, returnCode = 14;
+    const auto readRegister = [&](std::uint32_t number) { return static_cast<std::uint32_t>(trial.core.readRegisterByIndex(number)); };
+    const auto catchReturns = [&](const DebuggerImpl::Hit &hit) {
+        for (std::uint32_t number = DebugUnitM::Returns; number < DebugUnitM::Returns + 2 * DebugUnitM::OfNonSecure; ++number)
+            trial.machine.getCore().getDebugger().catchException(number, hit);
+    };
+    std::string course;
+    catchReturns([&course](std::uint32_t number) { return course += std::to_string(number) + '>', BreakpointAnswer::GoOn; });
+    for (const User &user : {users[0], users[2]}) {
+        course += (course.empty() ? "" : " ") + std::string{user.letter};
+        trial.begin(user);
+        trial.apply({{each + SHCSR, 15 << 16}});
+        trial.apply(row.settings);
+        trial.machine.run(1);
+        trial.apply({{4, 9}, {returnCode, readRegister(returnCode) ^ row.changed}});
+        trial.core.setPC(returns + (trial.core.getSecurityState() == NonSecure ? Trial::nonSecure : 0));
+        trial.machine.run(1);
+        course += std::to_string(trial.core.getExceptionNumber()) + (trial.core.getSecurityState() == Secure ? 'S' : 'N');
+        for (const std::uint32_t value : {readRegister(returnCode) & 0xFF, readRegister(4), trial.read(CFSR) | trial.read(CFSR + ofNonSecure), trial.read(SFSR)})
+            course += ':' + hex(value);
+    }
+    catchReturns({});
+    return course;
+}
+
 // --- Counters
 
 struct CounterRow {
@@ -848,6 +888,20 @@ TEST(MProfilePermissions, AddressesOfFaultsAreForThoseWhoHandleThem)
         {Sarn, "nothing answers, and the registers are separate", {}, "S:B+B N:B+B"},
         {Sarn, "Secure memory, and the registers are separate", {{SAU_RLAR, 0}}, "S:B+B N:F+F"},
         {Single7, "protected memory while BFAR is valid", {{MPU_RBAR, 0}, {MPU_RLAR, 6 << 24 | 16 << 1 | 1}, {MPU_CTRL, 1}, {CFSR, 1 << 9}}, "S:"},
+    };
+    check(rows);
+}
+
+TEST(MProfilePermissions, ReturnCodesBelongToTheirState)
+{
+    constexpr std::uint32_t pendSv = 1 << 28, both = pendSv | 1 << 26; // with SysTick, which comes later
+    constexpr std::uint32_t fromSecure = 1, withoutHidden = 1 << 5;
+    const ReturnRow rows[] = {
+        {Pindro, "another exception follows", {{ICSR, both}}, 0, "S149>15S:F9:9:0:0 N149>15S:B9:9:0:0"},
+        {Pindro, "another Non-secure exception follows", {{ICSR + ofNonSecure, both}}, 0, "S160>15N:F8:0:0:0 N160>15N:B8:9:0:0"},
+        {Pindro, "a Non-secure handler claims to be Secure", {{ICSR + ofNonSecure, pendSv}}, fromSecure, "S160>7S:D9:0:0:4 N160>7S:B9:9:0:4"},
+        {Pindro, "a Non-secure handler claims that registers are hidden", {{ICSR + ofNonSecure, pendSv}}, withoutHidden, "S160>7S:D9:0:0:4 N160>7S:99:9:0:4"},
+        {Pindro, "the Secure handler of a SecureFault claims to be Non-secure", {{SHCSR, 1 << 20 | 1 << 19}}, fromSecure, "S146>3S:D9:0:40000:0 N146>3S:B9:9:40000:0"},
     };
     check(rows);
 }
