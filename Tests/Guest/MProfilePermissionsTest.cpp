@@ -351,9 +351,9 @@ struct ExceptionRow {
     std::string expected;
 };
 
-// The exceptions that a call leads to, each with its security state and, while registers wait to be saved, the lowest bits of FPCCR. Behind a
-// return (>0) follow FPCA and SFPA of CONTROL. Causes of faults are as in CFSR (C; c in the Non-secure one), HFSR (H) and SFSR (F). At the end the
-// core may have locked up (!) or halted.
+// The exceptions that a call leads to, each with its security state and, while registers wait to be saved, the lowest bits of FPCCR (u: the
+// states differ in whether UsageFaults could be taken). Behind a return (>0) follow FPCA and SFPA of CONTROL. Causes of faults are as in CFSR
+// (C; c in the Non-secure one), HFSR (H) and SFSR (F). At the end the core may have locked up (!) or halted.
 std::string resultOf(Trial &trial, const ExceptionRow &row)
 {
     std::string course;
@@ -366,6 +366,8 @@ std::string resultOf(Trial &trial, const ExceptionRow &row)
         trial.machine.run(1);
         trial.apply(row.settings);
         course += (course.empty() ? "" : " ") + std::string{user.letter};
+        constexpr std::uint32_t usageFaultReady = 1 << 10;
+        const std::uint32_t own = user.state == Secure ? FPCCR : FPCCR + ofNonSecure, other = user.state == Secure ? FPCCR + ofNonSecure : FPCCR;
         constexpr std::pair<std::uint32_t, char> registers[] = {{CFSR, 'C'}, {CFSR + ofNonSecure, 'c'}, {HFSR, 'H'}, {SFSR, 'F'}};
         std::map<char, std::uint32_t> causes;
         std::uint32_t number = 0;
@@ -375,8 +377,8 @@ std::string resultOf(Trial &trial, const ExceptionRow &row)
                 course += '>' + std::to_string(number = trial.core.getExceptionNumber()) + (trial.core.getSecurityState() == Secure ? 'S' : 'N');
                 if (!number)
                     course += ':' + hex(trial.core.readRegisterByIndex(State::IndexControl) >> 2 & 3);
-                if (const std::uint32_t context = trial.read(FPCCR + (user.state == Secure ? 0 : ofNonSecure)) & 0x7FF; context & 1)
-                    course += ':' + hex(context);
+                if (const std::uint32_t context = trial.read(own) & 0x7FF; context & 1)
+                    course += ':' + hex(context) + (trial.core.features.hasSecurityExtension && (context ^ trial.read(other)) & usageFaultReady ? "u" : "");
             }
             for (const auto &[place, letter] : registers)
                 if (const std::uint32_t value = trial.read(place); std::exchange(causes[letter], value) != value)
@@ -778,6 +780,9 @@ TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
         {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
         {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{CPACR, 0}}, "S- s- N6:10000 n6:10000"},
         {Plovo, "VMOV", {0xEE00, 0x0A10}, {{each + CPACR, 0}}, "S6:80000 s6:80000 N6:80000 n6:80000"},
+        {Plovo, "VSCCLRM of registers that aren't there", {0xECDF, 0xFA10}, {{each + CPACR, 0}}, "S6:80000 s6:80000 N6:10000 n6:10000"},
+        {Plovo, "MRS SP_NS", {0xF3EF, 0x8598}, {}, "S- s- N- n-"},
+        {Padwin, "SVC below the limit of the stack", {0xDF00, 0xBF00}, {{each + State::IndexMspLimit, MProfileProgram::stackTop}}, "S3 s3 N11 n11"},
         {Plovo, "VLSTM", {0xEC24, 0x0A00}, {{State::IndexControl, 12}}, "S- s- N6:10000 n6:10000"},
         {Plovo, "VLLDM", {0xEC34, 0x0A00}, {{State::IndexControl, 12}}, "S- s- N6:10000 n6:10000"},
         {Plovo, "VMOV", {0xEE00, 0x0A10}, {{NSACR, 0}}, "S- s- N6:80000 n6:80000"},
