@@ -265,7 +265,10 @@ TEST(MProfileOski, ATestBenchChoosesWhenAnExceptionComes)
     debugger.write("SUPPRESS_EXCEPTION_PEND", pendSv);
     EXPECT_LE(countTaken(), 1u) << "one may have been pending";
     EXPECT_EQ(countTaken(), 0u);
-    EXPECT_TRUE(debugger.read("ICSR") & setPending);
+    for (const auto &[masksInterrupts, next] : {std::pair(0xA05F0009, 0u), {0xA05F0000, pendSv}}) {
+        debugger.write("DHCSR", masksInterrupts);
+        EXPECT_EQ(debugger.read("ICSR") & (setPending | 0x1FF << 12), setPending | next << 12);
+    }
     debugger.write("INJECT_EXCEPTION", pendSv);
     EXPECT_EQ(countTaken(), 1u);
     debugger.write("UNSUPPRESS_EXCEPTION_PEND", pendSv);

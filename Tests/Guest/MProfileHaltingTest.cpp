@@ -175,10 +175,12 @@ TEST(MProfileHalting, TraceToolsKnowWhatDebuggersMaySee)
     std::vector<std::pair<std::uint64_t, std::uint64_t>> events;
     const host::TraceListener listener(*debugged.machine.getCore().getTraceRegistry().FindTraceSource("DEBUG_EVENT"),
                                        [&](const host::TraceEvent &event) { events.emplace_back(event.number("EVENT"), event.number("VALUE")); });
+    observation.drive(false);
+    observation.drive(true);
     debugged.write(0xEE04, replacesObservation); // DAUTHCTRL
     observation.drive(false);
     observation.drive(true);
-    EXPECT_EQ(events, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{8, 1}, {9, 0}, {9, 0}, {9, 0}}));
+    EXPECT_EQ(events, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{9, 0}, {9, 1}, {8, 1}, {9, 0}, {9, 0}, {9, 0}}));
     constexpr std::uint32_t permitsObservation = 8;
     halting.drive(false);
     for (const std::uint32_t permits : {0u, permitsObservation}) {
@@ -206,7 +208,7 @@ TEST(MProfileHalting, StaysOutOfSecureCodeThatClosesItself)
 
 TEST(MProfileHalting, HidesSecureRegisters)
 {
-    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, s0 = 0x40, masksAndControl = 20, usesFloatingPoint = 1 << 26,
+    constexpr std::uint32_t msp = 17, mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, s0 = 0x40, masksAndControl = 20, usesFloatingPoint = 1 << 26,
                             nothing = 0x12345678, stack = MProfileProgram::stackTop - 8;
     constexpr std::uint32_t securityControl = 0xEE08, choosesSecureBank = 3, entersSecureState = 1 << 16;
     for (const bool isOpen : {false, true}) {
@@ -236,6 +238,9 @@ TEST(MProfileHalting, HidesSecureRegisters)
         EXPECT_EQ(debugged.core().debug->admit(space, {msecurity::Secure, true})->state, expected);
         debugged.registers().write(securityControl, 4, entersSecureState, SystemControlSpace::Source::OutsideDebugger, msecurity::Secure);
         EXPECT_EQ(debugged.core().getSecurityState(), expected);
+        kq::Signal enable;
+        debugged.connect(enable, "dbgen").drive(false);
+        EXPECT_EQ(debugged.readRegister(msp), isOpen ? 0x100u : 0x18000u) << "the core is still halted";
         secureEnable.drive(true);
         EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexMsp), isOpen ? 0x100u : stack);
     }

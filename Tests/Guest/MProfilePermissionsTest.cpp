@@ -7,6 +7,7 @@
 #include "Core/StateM/SystemControlSpace.h"
 #include "Framework/Component.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 #include "Memory/PMSA/PMSA.h"
 
 #include <gtest/gtest.h>
@@ -909,6 +910,26 @@ TEST(MProfilePermissions, ReturnCodesBelongToTheirState)
         {Pindro, "the Secure handler of a SecureFault claims to be Non-secure", {{SHCSR, 1 << 20 | 1 << 19}}, fromSecure, "S146>3S:D9:0:40000:0 N146>3S:B9:9:40000:0"},
     };
     check(rows);
+}
+
+// The DebugMonitor belongs to the Non-secure state unless Secure code is open to debuggers.
+TEST(MProfilePermissions, TraceToolsKnowWhoseMonitorStops)
+{
+    constexpr std::uint32_t raised = 0, monitorEnable = 1 << 16, closesSecure = 1;
+    constexpr std::uint16_t breakpoint = 0xBE00;
+    Trial trial(Plovo);
+    std::vector<std::uint64_t> states;
+    const host::TraceListener listener(*trial.machine.getCore().getTraceRegistry().FindTraceSource("INFO_EXCEPTION_REASON"), [&](const host::TraceEvent &event) {
+        if (event.number("PHASE") == raised)
+            states.push_back(event.number("SecurityState"));
+    });
+    for (const std::uint32_t authentication : {0u, closesSecure}) {
+        trial.begin(users[2]);
+        trial.machine.write(trial.core.getCurrentPC(), &breakpoint, sizeof breakpoint);
+        trial.apply({{DAUTHCTRL, authentication}, {DEMCR, monitorEnable}});
+        trial.machine.run(1);
+    }
+    EXPECT_EQ(states, (std::vector<std::uint64_t>{Secure, NonSecure}));
 }
 
 TEST(MProfilePermissions, CountersHideWhatIsClosed)
