@@ -526,7 +526,8 @@ TEST(MProfileConfiguration, TakesWhatMakesNoDifference)
 
 TEST(MProfileConfiguration, ShowsInItsRegisters)
 {
-    constexpr std::uint32_t auxiliaryControl = 0x008, debugFeatures = 0xD48, auxiliaryFeatures = 0xD4C, memoryModel = 0xD50, floatingPoint = 0xF40, vectors = 0xF44;
+    constexpr std::uint32_t auxiliaryControl = 0x008, debugFeatures = 0xD48, auxiliaryFeatures = 0xD4C, memoryModel = 0xD50, cacheSize = 0xD80, protectedRegions = 0xD90,
+                            floatingPoint = 0xF40, vectors = 0xF44;
     constexpr std::uint32_t tracePorts = 0x0E00u - 0xE000, peripheralId = 0xFE4;
     constexpr const char *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *pelko = "QOR_Pravo-Pelko";
     const struct {
@@ -548,6 +549,8 @@ TEST(MProfileConfiguration, ShowsInItsRegisters)
         {pelko, {{"has_cde", "1"}, {"CDEMAPPEDONCP", "3"}}, auxiliaryFeatures, 0xFC00},
         {plovo, {}, memoryModel, 0x00111040},
         {"QOR_Pravo-Ovrat", {}, memoryModel, 0x00110030},
+        {"QOR_Pravo-Ovrat", {}, cacheSize, 0xF01FE019}, // 256 sets, 4 ways of lines with 32 bytes
+        {pelko, {{"SECEXT", "0"}, {"MPU_S", "0"}, {"MPU_NS", "8"}}, protectedRegions, 8 << 8},
         {plovo, {{"FPU", "0"}}, floatingPoint, 0},
         {plovo, {{"FPU", "0"}}, vectors, 0x00000111},
         {"QOR_Sarnv8M", {{"baseline", "0"}, {"number_of_itm_stimulus_ports", "8"}}, tracePorts, 0xFF},

@@ -405,15 +405,22 @@ TEST(MProfile, HasSignalProcessingOnSomeModels)
 
 TEST(MProfile, StartsFromTheVectorTableThatItIsGiven)
 {
-    constexpr std::uint32_t table = 0x4000, cacheSize = space + 0xD80;
+    constexpr std::uint32_t table = 0x4000;
     MProfileProgram program;
     program.data(table, MProfileProgram::stackTop);
     program.data(table + 4, MProfileProgram::codeStart | 1);
     program.data(4, 0);
-    program.read(0, cacheSize); // 256 sets, 4 ways of lines with 32 bytes
-    program.code({0xB2C0});     // uxtb r0, r0
+    program.read(0, space + 0xD08); // VTOR
+    program.code({0x0A00}); // lsrs r0, #8
     program.exit(0);
-    EXPECT_EQ(program.run(withDouble, {{"INITVTOR", "0x4000"}}), "25");
+    const std::pair<const char *, host::Settings> cases[] = {
+        {withDouble, {{"INITVTOR", "0x4000"}}},
+        {"QOR_Pravo-Pelko", {{"INITSVTOR", "0x4000"}, {"INITNSVTOR", "0"}}},
+        {"QOR_Pravo-Pelko", {{"SECEXT", "0"}, {"INITSVTOR", "0"}, {"INITNSVTOR", "0x4000"}}},
+        {"QOR_Pravo-Padwin", {{"SECEXT", "0"}, {"INITVTOR", "0x4000"}, {"INITVTORNS", "0"}}},
+    };
+    for (const auto &[model, settings] : cases)
+        EXPECT_EQ(program.run(model, settings), std::to_string(table >> 8)) << model << ' ' << settings.front().first;
 }
 
 // The return was to load them from the frame, and nobody has used the floating-point unit since.

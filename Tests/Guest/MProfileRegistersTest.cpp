@@ -472,22 +472,33 @@ TEST(MProfileRegisters, SampleTheInstructionThatReadsThem)
     EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "0");
 }
 
-TEST(MProfileRegisters, AreSavedInTheOrderThatHostsChoose)
+// Some models begin with those of the floating-point unit, which are at the top of the frame.
+TEST(MProfileRegisters, AreSavedInTheOrderOfTheModelOrItsHost)
 {
     constexpr unsigned svCall = 11;
+    constexpr std::uint32_t coprocessorAccess = space + 0xD88, floatingPointControl = space + 0xF34, savesAtOnce = 1u << 31;
     MProfileProgram program;
     program.handler(svCall, 0x600, [&] { program.exit(0); });
+    program.write(coprocessorAccess, 0xF << 20);
+    program.write(floatingPointControl, savesAtOnce);
+    program.code({0xF3BF, 0x8F6F, 0xEE00, 0x0A10}); // isb; vmov s0, r0
     program.svc();
-    const host::Settings settings{{"REGISTER_PUSH_ORDER", "CPSR,RETURN_ADDR, R14,R12,R3-R0"}};
-    host::Machine machine("QOR_Sarnv8M", settings);
-    program.loadInto(machine);
-    std::vector<std::uint64_t> places;
-    const host::TraceListener stores(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_STORES"), [&](const host::TraceEvent &event) {
-        if (places.size() < 8)
-            places.push_back((event.number("VADDR") - MProfileProgram::stackTop + 32) / 4);
-    });
-    machine.run(1000);
-    EXPECT_EQ(places, (std::vector<std::uint64_t>{7, 6, 5, 4, 3, 2, 1, 0}));
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint64_t first; // so many words below the old stack pointer
+    } cases[] = {{"QOR_Pravo-Oskel", {}, 2}, {"QOR_Sarnv8M", {{"baseline", "0"}, {"REGISTER_PUSH_ORDER", "CPSR,RETURN_ADDR, R14,R12,R3-R0"}}, 19}};
+    for (const auto &[model, settings, first] : cases) {
+        host::Machine machine(model, settings);
+        program.loadInto(machine);
+        std::vector<std::uint64_t> places;
+        const host::TraceListener stores(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_STORES"), [&](const host::TraceEvent &event) {
+            if (event.number("VADDR") < MProfileProgram::stackTop && places.size() < 8)
+                places.push_back((MProfileProgram::stackTop - event.number("VADDR")) / 4 - first);
+        });
+        machine.run(1000);
+        EXPECT_EQ(places, (std::vector<std::uint64_t>{0, 1, 2, 3, 4, 5, 6, 7})) << model;
+    }
     EXPECT_THROW(host::Machine("QOR_Sarnv8M", {{"REGISTER_POP_ORDER", "R0-R3,R2"}}), std::exception);
 }
 
