@@ -876,12 +876,19 @@ TEST(Timers, SomeNeverExpire)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "3") << reason;
     }
-    GuestProgram program;
-    program.set(scrEL3, secureHypervisor);
-    program.set(cnthpsCtl, 1);
-    program.mrs(5, cnthpsCtl);
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "5") << "its hypervisor is on";
+    constexpr std::uint64_t pendingInterrupts = 0x2C010200; // GICD_ISPENDR0
+    for (const auto &[later, isPending] : {std::pair{secureHypervisor, "1"}, {std::uint64_t{nonSecure | lowerIsAArch64}, "0"}}) {
+        GuestProgram program;
+        program.set(scrEL3, secureHypervisor);
+        program.set(cnthpsCtl, 1);
+        program.set(scrEL3, later);
+        program.isb();
+        program.mov(1, pendingInterrupts);
+        program.word(0xB9400025); // ldr w5, [x1]
+        program.extract(5, 5, 20, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}, {"GICDISABLE", "0"}}), isPending) << "that of a Secure hypervisor, SCR_EL3 " << later;
+    }
 }
 
 // The loop needs its condition flags for nothing but the branch.
