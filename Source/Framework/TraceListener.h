@@ -42,7 +42,7 @@ private:
 };
 
 // Calls a function for each event of a source, as long as it lives. Only the fields that it names are recorded; without
-// any, all are.
+// any, all are. It has to be destroyed before the component that has the source.
 class TraceListener {
 public:
     TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function,
