@@ -276,7 +276,8 @@ TEST(Interference, InterruptsComeAtTheSameInstructions)
 
         std::vector<int> results;
         for (const bool isStepped : {false, true}) {
-            host::Machine machine("QOR_Sarnv8-A_MP", {});
+            // The timer counts one for every three instructions: its control register can show that it is done before its interrupt comes.
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.clock_multiplier", "3"}});
             program.loadInto(machine);
             kq::Signal overflow, fiq;
             overflow.setValue.addBehaviour<[](kq::Signal *input, kq::Signal::State level) { input->drive(level == kq::Signal::Set); }>(&fiq);
