@@ -43,9 +43,16 @@ void MachineCheckpoint::forEachPart(bool (cp::BaseCheckpoint::*operation)(cp::St
         if (!(part.*operation)(&streams))
             throw std::runtime_error("the checkpoint of " + name + " has failed");
     };
-    for (const auto &[name, interface] : parts.components)
-        if (auto *const part = dynamic_cast<cp::BaseCheckpoint *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr)))
-            perform(*part, name);
+    for (const auto &[name, interface] : parts.components) {
+        auto *part = dynamic_cast<cp::BaseCheckpoint *>(interface);
+        if (!part)
+            part = dynamic_cast<cp::BaseCheckpoint *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr));
+        if (!part)
+            continue;
+        if (name == "platform" || name == "ram")
+            throw std::runtime_error("the component " + name + " needs another name: the platform has files of this one");
+        perform(*part, name);
+    }
     perform(parts.memory, "ram");
 }
 

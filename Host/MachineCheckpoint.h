@@ -17,7 +17,7 @@ public:
         zorvane::CAInterface &registry;
         Scheduler &scheduler;
         cp::BaseCheckpoint &memory;
-        kq::OskiMap components;
+        kq::OskiMap components; // debug interfaces, and the checkpoints of other memories
     };
 
     MachineCheckpoint(std::string directory, const Parts &parts);

@@ -1,11 +1,14 @@
 // Tests that a machine that is saved and restored goes on exactly as one that isn't.
 
+#include "Bus/BusSlave.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/Checkpoint/MemoryCheckpoint.h"
+#include "Debug/Checkpoint/WenxStreamInterface.h"
 #include "EnvironmentSetting.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
@@ -13,7 +16,9 @@
 #include "Guest/MProfileProgram.h"
 #include "Host/CheckpointSeal.h"
 #include "Host/Machine.h"
+#include "Host/MachineCheckpoint.h"
 #include "Host/SavedFiles.h"
+#include "Host/Simulation.h"
 #include "Host/TraceListener.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/ProcessorComponent.h"
@@ -1896,4 +1901,41 @@ TEST(Checkpoint, UsersSaveARunAndGoOnLater)
     output << std::ifstream(files + "/output").rdbuf() << "exit 0\n";
     expected << std::ifstream(QUORIN_ROOT "/Guests/hello.txt").rdbuf();
     EXPECT_EQ(output.str(), expected.str());
+}
+
+TEST(Checkpoint, PlatformsSaveAllTheirMemories)
+{
+    struct Memory {
+        explicit Memory(host::Simulation &simulation)
+            : slave("memory", &simulation, 0, 3)
+        {
+            kq::connectPorts(contents, slave.findPort("control"));
+            contents.setAccess(0, 0xFFFF, qx::accessType::ReadWrite, qx::accessMode::Memory);
+        }
+
+        qx::BusSlave slave;
+        qx::BusSlaveControl contents;
+        MemoryCheckpoint checkpoint{slave.getTraces(), contents};
+    };
+    host::Simulation simulation;
+    Memory ram(simulation), flash(simulation);
+    const auto transfer = [&](const std::string &directory, bool isSaving, const char *name = "flash") {
+        host::MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, ram.checkpoint, {{name, &flash.checkpoint}}});
+        wenx::WenxStreamInterface streams(directory, "platform");
+        isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams);
+        return checkpoint.getMessages();
+    };
+    const Directory directory;
+    const auto fill = [&](std::uint8_t value) {
+        for (Memory *memory : {&ram, &flash})
+            *memory->contents.getWriteStorage(0, nullptr) = value;
+    };
+    fill(7);
+    EXPECT_EQ(transfer(directory.name(), true), "");
+    fill(8);
+    EXPECT_EQ(transfer(directory.name(), false), "");
+    for (Memory *memory : {&ram, &flash})
+        EXPECT_EQ(*memory->contents.getReadStorage(0, nullptr), 7);
+
+    EXPECT_NE(transfer(directory.name(), true, "ram"), "") << "the other memory has that name";
 }
