@@ -29,7 +29,7 @@ private:
     void doCheckpoint(cp::StreamInterface &streams, bool isSaving) override;
     void openAll() override;
     std::string componentName() override { return "platform"; }
-    void message(const char *text) override { messages += (messages.empty() ? "" : "; ") + std::string(text); }
+    void message(const char *text) override { messages += (messages.empty() ? "checkpoint '" + directory + "': " : "; ") + text; }
 
     void forEachPart(bool (cp::BaseCheckpoint::*operation)(cp::StreamInterface *));
 

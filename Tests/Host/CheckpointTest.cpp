@@ -1938,4 +1938,8 @@ TEST(Checkpoint, PlatformsSaveAllTheirMemories)
         EXPECT_EQ(*memory->contents.getReadStorage(0, nullptr), 7);
 
     EXPECT_NE(transfer(directory.name(), true, "ram"), "") << "the other memory has that name";
+
+    const std::string missing = directory.name() + "/missing";
+    for (const bool isSaving : {true, false})
+        EXPECT_NE(transfer(missing, isSaving).find(missing), std::string::npos) << isSaving;
 }
