@@ -1063,6 +1063,39 @@ TEST(Halting, DebuggersReachRegistersOfTheirStateBeforeVersion8)
     }
 }
 
+// Debuggers go to any mode to see its registers, but into the Secure state only if the platform allows that.
+TEST(Halting, DebuggersChangeTheModeBeforeVersion8)
+{
+    using enum Pravo32Kernel::Mode;
+    constexpr Cp15Encoding scr{1, 0, 1, 0};
+    constexpr std::uint32_t changeMode = 0xE321F0C0; // msr cpsr_c, #0xC0
+    const struct {
+        bool isNonSecure, isOpen;
+        std::uint32_t mode, result;
+    } cases[] = {
+        {false, true, Supervisor, Supervisor}, {false, true, Monitor, Monitor}, {false, true, Hyp, User},
+        {true, true, Supervisor, Supervisor}, {true, true, Monitor, Monitor}, {true, true, Hyp, Hyp},
+        {true, false, Supervisor, Supervisor}, {true, false, Monitor, User}, {true, false, Hyp, User},
+    };
+    for (const auto &[isNonSecure, isOpen, mode, result] : cases) {
+        Pravo32Kernel kernel;
+        kernel.set(scr, isNonSecure);
+        kernel.cps(User);
+        kernel.branch(kernel.here());
+        host::Machine machine("QOR_Pravo-Dimorx1", {});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        CoreStateRuvel &core = machine.getCore().getRuvelState();
+        core.debugBackend->setInput(Input::SecureEnable, isOpen);
+        ClassicDebugger debugger(machine);
+        debugger.execute(changeMode | mode);
+        EXPECT_EQ(core.getCurrentMode(), result) << "to mode " << mode << ", " << isNonSecure << isOpen;
+        debugger.write(EDSCR, haltingDebug);
+        debugger.command(ClassicDebugger::restart);
+        EXPECT_EQ(core.getCurrentMode(), result) << "after a restart, " << mode;
+    }
+}
+
 // Debuggers replace instructions by BKPT, which the program takes itself unless they want it, and while the operating system keeps them out.
 TEST(Halting, BreakpointInstructionsHaltCoresBeforeVersion8)
 {

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CurrentWorld.h"
@@ -292,7 +293,7 @@ void CoreStateRuvel::writePstateField(std::uint64_t value, std::uint64_t mask)
     sysCoproc->reportSpecialWrite((found == std::end(registers) ? daif : found->encoding).key(), value & mask);
 }
 
-// AArch32 instructions can't change the register width, or enter or leave Hyp mode: only exceptions and returns from them can.
+// AArch32 instructions can't change the register width, or enter or leave Hyp mode: only exceptions, returns from them and debuggers can.
 bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
 {
     const std::uint32_t mode = cpsr & modeBits;
@@ -302,8 +303,9 @@ bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
             unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalMode, mode);
         return refuseMode(*traces, pieces...);
     };
+    const bool isOpenToDebugger = isHalted && features.debug.isClassic && !debugBackend->isSecureStateClosed();
     const bool leavesHypMode = exceptionLevel == 2 && target < 2 && unpredictablePolicy && unpredictablePolicy->canLeaveHypMode();
-    if (isModeImplemented(mode) && (target == 2) != (exceptionLevel == 2) && !leavesHypMode)
+    if (isModeImplemented(mode) && (target == 2) != (exceptionLevel == 2) && !leavesHypMode && !(isOpenToDebugger && scrFlags.ns))
         return refuse(true, "formerly UNPREDICTABLE change to or from Hyp mode");
     const bool isAArch64Mode = !(mode & aarch32Bit);
     if (isAArch64Mode || registerWidthOfLevel(target))
@@ -313,8 +315,7 @@ bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
     if (!isModeImplemented(mode))
         return refuse(true, "mode 0x", std::hex, mode, " is not an implemented mode");
     constexpr unsigned fiqReserved = 19; // NSACR.RFR
-    const bool isReserved = nonSecure && (mode == MonitorMode || (mode == FiqMode && hasBit(nsacr, fiqReserved)));
-    if (target > exceptionLevel || isReserved)
+    if (nonSecure && ((mode == MonitorMode && !isOpenToDebugger) || (mode == FiqMode && hasBit(nsacr, fiqReserved))))
         return refuse(true, "mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +exceptionLevel, ")");
     return true;
 }

@@ -52,7 +52,8 @@ void CoreStateRuvel::emitLoadCPSR(CodeGen &code, HostRegister to)
 
 bool CoreStateRuvel::writeCPSR(std::uint32_t value, std::uint32_t mask)
 {
-    mask &= exceptionLevel == 0 && !isHalted ? userWritable : privilegedWritable;
+    const bool isByDebugger = isHalted && features.debug.isClassic; // which may leave User mode, before version 8
+    mask &= exceptionLevel == 0 && !isByDebugger ? userWritable : privilegedWritable;
     mask &= ~lockedMasks(value);
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool allowed = !(mask & modeBits) || (next & modeBits) == getCurrentMode() || isModeChangeAllowed(next);
