@@ -231,13 +231,20 @@ TEST(AArch32Kernel, SharesSecureFaultAddressesWithItsHypervisor)
     EXPECT_EQ(kernel.outcome(), "42");
 }
 
-TEST(AArch32Kernel, WritesOnlyBitsThatAFaultStatusHas)
+TEST(AArch32Kernel, WritesOnlyBitsThatARegisterHas)
 {
-    Kernel kernel;
-    kernel.set(Kernel::ifsr, 0xFF);
-    kernel.mrc(4, Kernel::ifsr);
-    kernel.exit(4);
-    EXPECT_EQ(kernel.outcome(), std::to_string(0x3F));
+    const struct {
+        Cp15Encoding reg;
+        std::uint32_t written, kept;
+    } cases[] = {{Kernel::ifsr, 0xFF, 0x3F}, {Kernel::scr, ~0u, 0xB3BF}};
+    for (const auto &[reg, written, kept] : cases) {
+        Kernel kernel;
+        kernel.cps(Kernel::Monitor);
+        kernel.set(reg, written);
+        kernel.mrc(4, reg);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome({{"has_qor_v8-8", "1"}, {"has_ras", "2"}}), std::to_string(kept));
+    }
 }
 
 TEST(AArch32Kernel, ImplementationDefinedRegistersAreUndefinedOrZero)

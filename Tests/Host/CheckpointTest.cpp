@@ -1772,6 +1772,16 @@ TEST(Checkpoint, MayLackParametersThatNobodyHasSet)
     }
 }
 
+// With an earlier version, a monitor in AArch32 could set reserved bits of SCR. One of them means a Secure hypervisor in AArch64.
+TEST(Checkpoint, ForgetsReservedBitsOfMonitors)
+{
+    const host::Settings settings{{"cpu0.CONFIG64", "0"}, {"has_qor_v8-8", "1"}};
+    Machine saved(model, settings), restored(model, settings);
+    saved.getCore().getState().scr = 1 << 18 | 1;
+    copyState(saved, restored);
+    EXPECT_EQ(restored.getCore().getState().scr, 1u);
+}
+
 // The numbers of such states would select places beyond the end of tables, or have something never end.
 TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
 {

@@ -146,6 +146,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     }
     if (features.hasEL3) {
         serializer.field("scr_el3", &scr);
+        scr &= el3IsAArch64 ? ~0ull : Scr::inAArch32; // where EL3 uses AArch32, earlier versions kept reserved bits, too
         halves("sctlr_el3", "sctlr_el3_high", sctlr[SecureBank]);
         halves("cptr_el3", "cptr_el3_high", cptrEL3.written);
         serializer.field("mdcr_el3", &mdcrEL3);

@@ -145,8 +145,9 @@ void CoreStateRuvel::writeScrEl3(std::uint64_t value)
 {
     constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // SCR.NS and HCR.TGE
     const bool wasNonSecure = hasBit(scr, nonSecureBit);
+    const std::uint64_t writable = features.controlRegisters.scr.writable;
     lateRegisters.write(lateRegister::Scr, [&] {
-        scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
+        scr = mergeBits(scr, value, el3IsAArch64 ? writable : (writable & Scr::inAArch32) | Scr::masksOfNonSecure);
     });
     if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
