@@ -253,6 +253,7 @@ const struct {
     {Monitor32, "Supervisor mode", supervisor, "-*** -**", "-*-* -**"},
     {Monitor32, "Hyp mode", hyp, "--** ---", "--*- ---"},
     {Monitor32, "Monitor mode", monitor, "---* -**", "---* -**"},
+    {NoEL2, "Monitor mode", monitor, "--- ---", ""},
 };
 
 // At which levels an instruction that reads a register by one name finds the value that another has been given
@@ -271,6 +272,7 @@ const struct Meaning {
     {A64, {}, "MPIDR_EL1 means VMPIDR_EL2", 0xD53800A0, {3, 4, 0, 0, 5}, "-*-- --- -*-- -*-- --- * *", 0x81234567},
     {A64, {{"HCR_EL2", bits({45})}}, "FAR_EL1 means itself", 0xD5386000, {3, 0, 6, 0, 0}, "-*** -** -*** -*-* --* * *"},
     {A64, {}, "FAR_EL1 means FAR_EL2", 0xD5386000, {3, 4, 6, 0, 0}, "---- --- ---- --*- -*- - -"},
+    {A64, {{"SCR_EL3", secureHypervisor}}, "FAR_EL1 means FAR_EL2", 0xD5386000, {3, 4, 6, 0, 0}, "---- --- ---- --*- -*- - -"},
     {A64, {}, "CNTP_CVAL_EL0 means CNTHP_CVAL_EL2", 0xD53BE240, {3, 4, 14, 2, 2}, "---- --- ---- --*- **- - -"},
     {A64, {{"SCR_EL3", secureHypervisor}}, "CNTP_CVAL_EL0 means CNTHPS_CVAL_EL2", 0xD53BE240, {3, 4, 14, 5, 2}, "---- --- ---- --*- **- - -"},
     {Monitor32, {}, "DFAR means FAR_EL2", 0xEE160F10, {3, 4, 6, 0, 0}, "---- -**"},
@@ -332,6 +334,9 @@ public:
             const bool isTaken = core.takePendingEvent();
             if (!(conditions & Superpriority)) {
                 EXPECT_EQ(isTakeable, isTaken) << "what test benches are told, " << interrupt.name << " under " << conditions << std::hex << ' ' << level << ' ' << &state - &states[0];
+            }
+            if (isTaken && interrupt.name == "SError" && core.getCurrentMode() == (hyp & 31)) {
+                EXPECT_EQ(core.readEsr(2) >> 26, level == hyp ? 0x25u : 0x24u) << "whether the abort comes from a lower level, under " << conditions;
             }
             const char outcome = isTaken ? taker() : hasEnded ? 'w' : core.exceptionLevel && core.readIsr() ? 'p' : '-';
             core.inputs.drive(input, false);
@@ -494,7 +499,8 @@ private:
         const std::uint32_t mode = core.getCurrentMode();
         return static_cast<char>('0' + (!core.isAArch32State() ? core.exceptionLevel : mode == (hyp & 31) ? 2 : mode == (monitor & 31) ? 3 : 1));
     }
-    // What some instructions use: exception returns lead to this code again, at the same level, and the stack isn't aligned.
+    // What some instructions use: exception returns lead to this code again, at the same level, and neither the stack nor what X3 points to is
+    // aligned.
     void prepareRegisters(std::uint32_t level)
     {
         core.writeElr(code, core.exceptionLevel);
@@ -502,6 +508,7 @@ private:
         core.banked.elrHyp = core.r[14] = code + 0x100;
         core.banked.spsr = level;
         core.sp = 0x20008;
+        core.writeRegisterByIndex(3, 0x20008);
     }
     char endOf(std::uint32_t level, std::set<unsigned> &reasons)
     {
@@ -518,7 +525,11 @@ private:
         constexpr SysRegEncoding syndromes[] = {{}, {3, 0, 5, 2, 0}, {3, 4, 5, 2, 0}, {3, 6, 5, 2, 0}};
         const unsigned handler = core.exceptionLevel;
         enterHighestLevel();
-        const unsigned reason = read(syndromes[handler]) >> 26 & 63;
+        const std::uint64_t syndrome = read(syndromes[handler]);
+        const unsigned reason = syndrome >> 26 & 63;
+        if (reason == 0x18) {
+            EXPECT_EQ(syndrome >> 5 & 31, 31u) << "the register that the rows' instructions read and write";
+        }
         if (!reason)
             return 'u';
         reasons.insert(reason);

@@ -4,6 +4,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/ComponentTraces.h"
@@ -839,6 +840,7 @@ TEST(Pravo32, DoesWhatCoprocessorsAnswer)
         {"but not beforehand", mcr, Coprocessor::Aborted, Coprocessor::Done, undefined},
         {"reads can't", mrc, Coprocessor::Done, Coprocessor::Aborted, undefined},
         {"traps leave", mrc, Coprocessor::TrapToEL1, Coprocessor::Done, undefined},
+        {"even to a hypervisor that the core lacks", mrc, Coprocessor::TrapToEL2, Coprocessor::Done, undefined},
         {"a load without words moves its base", ldc, Coprocessor::Done, Coprocessor::Nothing, moved},
         {"one that is skipped doesn't", ldc, Coprocessor::Nothing, Coprocessor::Done, done},
         {"nor does one that traps", ldc, Coprocessor::Done, Coprocessor::TrapToEL1, undefined},
@@ -863,6 +865,7 @@ TEST(Pravo32, DoesWhatCoprocessorsAnswer)
         Answering coprocessor(machine, beforehand, then);
         kernel.loadInto(machine);
         EXPECT_EQ(machine.run(1000).exitCode, outcome) << rule;
+        EXPECT_EQ(machine.getCore().getRuvelState().getCurrentMode() == Kernel::Undefined, outcome == undefined) << rule;
     }
 }
 

@@ -388,23 +388,29 @@ TEST(Realms, TheMonitorExecutesNothingOfOthers)
 // those of a Secure kernel without a hypervisor.
 TEST(Realms, HypervisorsAndFirmwareHearOfMemoryOfOthers)
 {
-    constexpr SysRegEncoding hcr{3, 4, 1, 1, 0}, vbarEl2{3, 4, 12, 0, 0}, esrEl2{3, 4, 5, 2, 0};
-    constexpr std::uint64_t secure = 0, nonSecure = 1, ofGuests = 1ull << 48;
+    constexpr SysRegEncoding hcr{3, 4, 1, 1, 0}, vbarEl2{3, 4, 12, 0, 0}, esrEl2{3, 4, 5, 2, 0}, vttbr{3, 4, 2, 1, 0}, vtcr{3, 4, 2, 1, 2}, atS12e1r{1, 4, 7, 8, 4};
+    constexpr std::uint64_t secure = 0, nonSecure = 1, ofGuests = 1ull << 48, hasStage2 = 1, startsAtLevel1 = 25 | 1 << 6;
+    enum Access { OfProgram, OfFirmware, OfTables }; // the last one by firmware that translates an address for the program
     constexpr int fromBelow = 0x24, own = 0x25;
     const struct {
         std::uint64_t world;
-        bool isFirmware;
+        Access access;
         int outcome;
-    } cases[] = {{nonSecure, false, fromBelow}, {nonSecure, true, own}, {secure, false, own}};
-    for (const auto &[world, isFirmware, outcome] : cases) {
-        ProtectedPage program(Realm, world, isFirmware);
+    } cases[] = {{nonSecure, OfProgram, fromBelow}, {nonSecure, OfFirmware, own}, {nonSecure, OfTables, own}, {secure, OfProgram, own}};
+    for (const auto &[world, access, outcome] : cases) {
+        ProtectedPage program(Realm, world, access != OfProgram);
         program.exitWith(0x1200, esrEl3, 26, 6);
         program.exitWith(0x3400, esrEl2, 26, 6);
         program.at(0x1400);
         program.set(vbarEl2, 0x3000);
-        program.set(hcr, ofGuests);
+        program.set(hcr, ofGuests | (access == OfTables ? hasStage2 : 0));
+        program.set(vttbr, page);
+        program.set(vtcr, startsAtLevel1);
+        program.isb();
         program.mov(3, page);
-        if (isFirmware)
+        if (access == OfTables)
+            program.msr(atS12e1r, 3);
+        else if (access == OfFirmware)
             program.load(4, 3);
         program.eret();
         program.at(0x800);
