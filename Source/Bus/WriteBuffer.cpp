@@ -403,15 +403,34 @@ void WriteBuffer::sendToDevices()
     devicePages.clear();
 }
 
+// Writes the stores that wait to their page in memory, and clears them in the same pass. Most barriers find a single one, so that nearly all words
+// are empty: these are passed by in groups.
+static void moveAll(WaitingStores &stores, std::uint8_t *memory)
+{
+    constexpr std::uint32_t group = 8;
+    for (std::uint32_t start = 0; start < stores.waiting.size(); start += group) {
+        std::uint64_t any = 0;
+        for (std::uint32_t i = 0; i < group; ++i)
+            any |= stores.waiting[start + i];
+        for (std::uint32_t word = start; any && word < start + group; ++word)
+            for (std::uint64_t &left = stores.waiting[word]; left; left &= left + (left & -left)) { // without the first of its runs of ones
+                const std::uint32_t first = std::countr_zero(left), offset = word * 64 + first;
+                std::memcpy(memory + offset, &stores.data[offset], std::countr_one(left >> first));
+            }
+    }
+    stores.isUsed = false;
+}
+
 void WriteBuffer::sendPage(const PageKey &key, Page &page)
 {
     if (!page.stores.isUsed)
         return;
-    if (page.memory.value_or(nullptr) && order->isEmpty())
-        page.stores.copyTo(*page.memory, 0, pageSize);
-    else
+    if (page.memory.value_or(nullptr) && order->isEmpty()) {
+        moveAll(page.stores, *page.memory);
+    } else {
         sendPieces(key, page);
-    page.stores.clear();
+        page.stores.clear();
+    }
     page.age = 0;
 }
 
