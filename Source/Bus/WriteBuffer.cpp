@@ -246,9 +246,10 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
     const PageKey key = keyOf(address, attributes);
     if (const auto open = pages.find(key); open != pages.end() && !open->second.stores.isUsed && open->second.attributes != attributes)
         close(open);
-    const auto [entry, isNew] = pages.try_emplace(key);
-    Page &page = entry->second;
-    if (isNew) {
+    Page &page = pages[key];
+    if (!std::exchange(page.isWritten, true)) {
+        written.emplace_back(key, &page);
+        isSorted = false;
         page.attributes = attributes;
         show(key, attributes, &page.stores);
     }
@@ -267,11 +268,14 @@ void WriteBuffer::show(const PageKey &key, const MemoryAttributes &attributes, W
 void WriteBuffer::close(Pages::iterator page)
 {
     show(page->first, page->second.attributes, nullptr);
+    if (page->second.isWritten)
+        std::erase(written, std::pair{page->first, &page->second});
     pages.erase(page);
 }
 
 void WriteBuffer::closeAll()
 {
+    written.clear();
     while (!pages.empty())
         close(pages.begin());
 }
@@ -304,15 +308,22 @@ void WriteBuffer::complete()
 void WriteBuffer::sendAll()
 {
     sendToDevices();
-    for (auto &[key, page] : pages)
-        sendPage(key, page);
-    if (pages.size() > mostOpen)
-        closeAll();
+    if (!std::exchange(isSorted, true))
+        std::ranges::sort(written);
+    for (const auto &[key, page] : written)
+        sendPage(key, *page);
+    if (written.size() <= mostWritten)
+        return;
+    for (const auto &[key, page] : written) {
+        show(key, page->attributes, nullptr);
+        page->isWritten = false;
+    }
+    written.clear();
 }
 
 bool WriteBuffer::isEmpty() const
 {
-    return leaving.empty() && deviceWrites.empty() && std::ranges::none_of(pages, [](const auto &entry) { return entry.second.stores.isUsed; });
+    return leaving.empty() && deviceWrites.empty() && std::ranges::none_of(written, [](const auto &entry) { return entry.second->stores.isUsed; });
 }
 
 void WriteBuffer::waitUntilArrived()
@@ -331,7 +342,7 @@ void WriteBuffer::reset()
 {
     if (std::exchange(isInTransaction, false))
         resetInTransaction.fire();
-    if (std::ranges::any_of(pages, [](const auto &entry) { return entry.second.stores.isUsed; }))
+    if (std::ranges::any_of(written, [](const auto &entry) { return entry.second->stores.isUsed; }))
         resetWhenDirty.fire();
     drain();
     forget();
@@ -388,6 +399,8 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
     for (auto &[key, page] : pages) {
         page.stores.isUsed = page.stores.findNext(0) < pageSize;
         show(key, page.attributes, &page.stores);
+        page.isWritten = true;
+        written.emplace_back(key, &page);
     }
     for (const Store &write : deviceWrites) {
         devicePages.insert(keyOf(write.address, write.attributes));
@@ -512,6 +525,7 @@ void WriteBuffer::sendOld()
         sendToDevices();
     for (Store &write : deviceWrites)
         ++write.age;
+    std::erase_if(written, [](const auto &entry) { return !(entry.second->isWritten = entry.second->stores.isUsed); });
     for (auto next = pages.begin(); next != pages.end();)
         if (const auto page = next++; !page->second.stores.isUsed)
             close(page);

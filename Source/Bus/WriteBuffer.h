@@ -64,8 +64,8 @@ private:
     static constexpr std::uint32_t lineSize = 16; // traces report stores by such lines
     // Stores wait for at most so many periods of so many ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
-    // Each barrier looks at all open pages. If there are more than this, it closes them.
-    static constexpr std::size_t mostOpen = 32;
+    // Each barrier looks at the pages that were written lately. If there are more than this, the next barrier only looks at those written since.
+    static constexpr std::size_t mostWritten = 32;
 
     // A page to which the core has stored lately. It stays open for a while after its stores have left, since most are soon written again.
     struct Page {
@@ -73,6 +73,7 @@ private:
         std::uint32_t age = 0;
         WaitingStores stores;
         std::optional<std::uint8_t *> memory; // where stores can go without a transaction, if that is known; null if nowhere
+        bool isWritten = false;               // lately: see mostWritten
     };
     struct Store {
         std::uint64_t address;
@@ -93,8 +94,8 @@ private:
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void completeOtherKind(const PageKey &key, bool isForDevice);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
-    // The pointers by which cores read the page's waiting stores and add to them, without a transaction; null while the page isn't open. Stores
-    // with other attributes than those that wait have to come here.
+    // The pointers by which cores read the page's waiting stores and add to them, without a transaction; null while it isn't among those written.
+    // Stores with other attributes than those that wait have to come here.
     struct Shown {
         WaitingStores *toLoads = nullptr;
         std::map<MemoryAttributes, WaitingStores *> toStores;
@@ -128,6 +129,8 @@ private:
     ChannelBusMaster below;
     kq::ClockTimer timer;
     Pages pages;
+    std::vector<std::pair<PageKey, Page *>> written; // lately: some of those
+    bool isSorted = true;                            // they leave in the order of their addresses, also on a restored machine
     std::deque<Store> deviceWrites;
     std::map<std::uint64_t, Store> leaving; // sent, but not yet arrived: by their numbers, the oldest first
     std::set<PageKey> devicePages; // the pages that deviceWrites go to

@@ -137,14 +137,15 @@ TEST(GuestWriteBuffer, LetsMemoryExchangePairsOfEitherByteOrder)
 TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
 {
     ASSUMES(usual::memory);
-    for (const bool followsOthers : {false, true}) {
+    for (const std::uint64_t pagesBefore : {0, 1, 40}) { // the first of them is the same page
         TranslatedProgram program;
-        program.mov(9, buffer);
-        program.mov(5, 7);
-        if (followsOthers) { // which a barrier has written
+        for (std::uint64_t page = 0; page < pagesBefore; ++page) {
+            program.mov(9, buffer + page * 0x1000);
             program.store(31, 9);
             program.word(dmb);
         }
+        program.mov(9, buffer);
+        program.mov(5, 7);
         program.store(5, 9);
         program.branch(program.here());
         host::Machine machine("QOR_Sarnv8-A_MP", buffered);
@@ -152,10 +153,10 @@ TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
         std::uint64_t value = 0;
         machine.run(50'000);
         machine.read(buffer, &value, sizeof value);
-        EXPECT_EQ(value, 0u) << followsOthers;
+        EXPECT_EQ(value, 0u) << pagesBefore;
         machine.run(200'000);
         machine.read(buffer, &value, sizeof value);
-        EXPECT_EQ(value, 7u) << followsOthers;
+        EXPECT_EQ(value, 7u) << pagesBefore;
     }
 }
 
