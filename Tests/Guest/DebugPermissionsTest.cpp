@@ -140,6 +140,7 @@ const std::map<std::string_view, Register> registers = {
     {"EDECR", {0x24, 1}}, {"EDSCR", {0x88, 1 << 14}}, {"OSLAR_EL1", {0x300, 1, false, osLock}}, {"DBGBVR0_EL1", {0x400, 0x1000}},
     {"DBGCLAIMSET_EL1", {0xFA0, 1, false, claimTags}}, {"PMCCNTR_EL0", {0xF8, 0x1000, true}},
     {"EDPRCR", {0x310, 1, false, keepsPower}}, {"DBGPRCR", {0x310, 1, false, keepsPower}},
+    {"EDPCSRlo", {0xA0, 0}}, {"PMCFGR", {0xE00, 0, true}}, {"DBGPCSR", {0xA0, 0}}, {"DBGAUTHSTATUS", {0xFB8, 0}},
     {"DBGECR", {0x24, 1}}, {"DBGDSCR", {0x88, 1 << 14}}, {"DBGDRCR", {0x90, 0}}, {"DBGBVR0", {0x100, 0x1000}},
     {"DBGOSLAR", {0x300, 0xC5ACCE55, false, osLock}}, {"DBGOSSRR", {0x308, 0}}, {"DBGMIDR0", {0xD00, 0}}, {"DBGCLAIMSET", {0xFA0, 1, false, claimTags}},
 };

@@ -2,6 +2,7 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/External/ClosedRegister.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/VMSA.h"
@@ -136,9 +137,9 @@ ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &syst
 
 void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
-    constexpr std::uint32_t runControl = 0x090, savedState = 0x308;
-    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::NoRegister && !hasPower(*this, event.access))
-                          || (event.offset == runControl && !event.isWrite && debug.isClosedForSaving()); // DBGDRCR can still be written then
+    constexpr std::uint32_t runControl = 0x090, savedState = 0x308, authentication = 0xFB8;
+    const bool isClosed = ::isClosed<Block>(*this, rows, event) || (event.refusal == qx::FrameRefusal::NoRegister && !hasPower(*this, event.access))
+                          || (event.offset == (event.isWrite ? authentication : runControl) && debug.isClosedForSaving()); // open in the other direction
     metClosedRegister |= isClosed;
     if (isClosed && event.offset == savedState && !debug.isClosedForSaving())
         std::fprintf(stderr, "Attempting to %s DBGOSSRR with OS lock clear\n", event.isWrite ? "write" : "read");

@@ -4,6 +4,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/External/ClosedRegister.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/VMSA.h"
@@ -174,7 +175,7 @@ void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
     // Debuggers can lack permission, or the operating system has locked its registers. Then it is also an error to read one that can only be written.
     const bool isLocked = event.offset == osLockAccess ? !debug.isReachable() : !debug.isUnlocked() && event.offset != SoftwareLock::accessOffset;
-    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::WriteOnly && isLocked);
+    const bool isClosed = ::isClosed<Block>(*this, rows, event) || (event.refusal == qx::FrameRefusal::WriteOnly && isLocked);
     metClosedRegister |= isClosed;
     if (isClosed && !isLocked && lock.isOpenTo(event.access))
         debug.noteRefusedAccess(Debug::Unit::Points);

@@ -4,6 +4,7 @@
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/External/ClosedRegister.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/VMSA.h"
@@ -130,7 +131,7 @@ MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMoni
 
 void MonitorRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
-    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
+    const bool isClosed = ::isClosed<Block>(*this, rows, event);
     metClosedRegister |= isClosed;
     if (isClosed && debug.isUnlocked() && lock.isOpenTo(event.access))
         debug.noteRefusedAccess(V8DebugBackend::Unit::Monitors);
