@@ -203,7 +203,7 @@ private:
         features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def");
         features.hidesJidr = cluster.getBool("jidr_is_undef_at_el0");
         features.hidesJoscr = cluster.getBool("joscr_is_undef_at_el0");
-        features.hidesJmcr = cluster.getBool("ruvu_is_undef_at_el0");
+        features.hidesRuvu = cluster.getBool("ruvu_is_undef_at_el0");
         features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : cluster.findNumber("memory.percent_of_stexes_to_fail", 0u);
         features.keepsReservationAfterStore = !cluster.getBool("exclusive_monitor_clear_on_strex_success");
         features.keepsReservationAfterMismatch = !cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch");

@@ -391,7 +391,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         keepers.insert(keepers.end(), added.begin(), added.end());
         return;
     }
-    defineMainConfiguration(units, "JMCR", !(traits.bit & (dabros | lidvos)));
+    defineMainConfiguration(units, "RUVU", !(traits.bit & (dabros | lidvos)));
     if (!traits.hasVirtualization()) {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
                                       std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->debugBackend->saver));

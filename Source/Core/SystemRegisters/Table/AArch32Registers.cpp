@@ -271,7 +271,7 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
     {"JIDR", {0, 7, 0, 0, 14}, {fromVersion8<el0ReadEl1Write, unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>>, byBit<&State::hcr, BitTrap{2, 15, false, BitTrap::ReadsOnly}>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJoscr, el0, el1>, toEL2<&State::hstr, 17>}, fixed<0>},
-    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>, toEL2<&State::hstr, 17>}, mainConfiguration},
+    {"RUVU", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesRuvu, el0, el1>, toEL2<&State::hstr, 17>}, mainConfiguration},
     {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEl1Write, toEL2<&State::hstr, 16>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
     {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&LevelAccessControls::kestrixHandlerAccess>, toEL2<&State::hstr, 16>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };
