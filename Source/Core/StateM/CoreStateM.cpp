@@ -446,7 +446,7 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     constexpr std::uint32_t apsrBits = flagBits | saturation | greaterOrEqualBits;
     if (selector <= Iepsr) {
         const bool withFlags = selector <= Xpsr, withNumber = selector & 1; // EPSR reads as zero
-        return (withFlags ? getProgramStatus() & apsrBits : 0) | (withNumber && isPrivileged() ? exceptionNumber : 0);
+        return (withFlags ? getProgramStatus() & apsrBits : 0) | (withNumber ? exceptionNumber : 0);
     }
     const bool isForeign = selector & OfNonSecure;
     const std::uint32_t number = selector & ~OfNonSecure;

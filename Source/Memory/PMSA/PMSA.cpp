@@ -205,7 +205,7 @@ std::uint32_t PMSA::testTarget(std::uint32_t address, msecurity::State state, bo
         if (Unit::Attribution::isRegion(attributed.platformRegion))
             answer |= platformRegionValid | attributed.platformRegion << 24;
     }
-    if (!isPrivileged && state == currentState() && !currentExceptionLevel())
+    if (state == currentState() && !currentExceptionLevel())
         return answer;
     const ProtectionUnitM::Area area = units[state].areaAt(address);
     if (area.hasRegion())
