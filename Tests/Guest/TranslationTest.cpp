@@ -270,6 +270,118 @@ TEST(GuestMemory, MaintenanceOfRangesReachesPages)
     }
 }
 
+// Firmware, whose current guest has VMID and ASID 1, has a block of memory moved in the tables of each of the users below, and forgets translations.
+// Then the users whose tables these were must find the block at its new place.
+TEST(GuestMemory, MaintenanceReachesAllItIsFor)
+{
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0}, ttbr0EL2{3, 4, 2, 0, 0}, tcrEL2{3, 4, 2, 0, 2}, sctlrEL2{3, 4, 1, 0, 0}, ttbr0EL3{3, 6, 2, 0, 0}, tcrEL3{3, 6, 2, 0, 2},
+        sctlrEL3{3, 6, 1, 0, 0}, par{3, 0, 7, 4, 0}, alle1{1, 4, 8, 7, 4}, alle2{1, 4, 8, 7, 0}, alle3{1, 6, 8, 7, 0};
+    constexpr SysRegEncoding guest{1, 4, 7, 8, 4}, hypervisor{1, 4, 7, 8, 0}, firmware{1, 6, 7, 8, 0}; // at s12e1r, s1e2r, s1e3r
+    constexpr std::uint64_t stage1 = 0x10000, stage1Blocks = 0x11000, stage2 = 0x12000, stage2Blocks = 0x13000, before = 0x200000, after = 0x400000, table = 3;
+    constexpr std::uint64_t memory = TranslatedProgram::memory | 1 << 11, stage2Memory = 1 << 10 | 3 << 6 | 0xF << 2 | 1;
+    constexpr std::uint64_t page = TranslatedProgram::gigabyte >> 12, ofAsid = 1ull << 48, guestsHaveStage2 = 1ull << 31 | 1, host = 1ull << 34 | 1 << 27;
+    constexpr struct {
+        char letter;
+        SysRegEncoding translate;
+        std::uint64_t place, descriptor, vmid = 1, asid = 1;
+        bool isSecure = false;
+    } users[] = {
+        {'p', guest, stage1Blocks, memory},                     // the guest's process
+        {'q', guest, stage1Blocks, memory, 1, 2},               // another one
+        {'o', guest, stage1Blocks, memory, 2},                  // that of another guest
+        {'G', guest, stage2Blocks + 8, stage2Memory},           // the guest, by stage 2
+        {'O', guest, stage2Blocks + 8, stage2Memory, 2},        // the other guest
+        {'s', guest, stage1Blocks, memory, 1, 1, true},         // a Secure process
+        {'h', hypervisor, stage1Blocks, memory},
+        {'f', firmware, stage1Blocks, memory},
+    };
+    const struct {
+        const char *name;
+        SysRegEncoding operation;
+        std::uint64_t operand;
+        std::string reached;
+        bool isSecure = false;
+        std::uint64_t control = 0;
+    } cases[] = {
+        {"VAE1", {1, 0, 8, 7, 1}, page | ofAsid, "p"},
+        {"VAAE1", {1, 0, 8, 7, 3}, page, "pq"},
+        {"ASIDE1", {1, 0, 8, 7, 2}, ofAsid, "p"},
+        {"VMALLE1", tlbiVmalle1, 0, "pq"},
+        {"VMALLS12E1", {1, 4, 8, 7, 6}, 0, "pqG"},
+        {"ALLE1", alle1, 0, "pqoGO"},
+        {"ALLE1 in the Secure state", alle1, 0, "s", true},
+        {"ALLE1 of a host", alle1, 0, "pqoGO", false, host},
+        {"VAE2", {1, 4, 8, 7, 1}, page, "h"},
+        {"ALLE2", alle2, 0, "h"},
+        {"VAE3", {1, 6, 8, 7, 1}, page, "f"},
+        {"ALLE3", alle3, 0, "f"},
+    };
+    for (const auto &[name, operation, operand, reached, isSecure, control] : cases) {
+        GuestProgram program;
+        program.data(stage1, memory);
+        program.data(stage1 + 8, stage1Blocks | table);
+        program.data(stage2, stage2Blocks | table);
+        program.data(stage2Blocks, stage2Memory);
+        program.data(stage2Blocks + 16, after | stage2Memory);
+        program.set(hcrEL2, guestsHaveStage2);
+        program.set(vtcr, 25 | 1 << 6 | 1u << 31);
+        for (const SysRegEncoding &tcr : {tcrEL1, tcrEL2, tcrEL3})
+            program.set(tcr, 25);
+        for (const SysRegEncoding &ttbr : {ttbr0EL2, ttbr0EL3})
+            program.set(ttbr, stage1);
+        const auto enter = [&](std::uint64_t vmid, std::uint64_t asid, bool intoSecure) {
+            program.set(vttbr, stage2 | vmid << 48);
+            program.set(ttbr0EL1, stage1 | asid << 48);
+            program.set(scrEL3, lowerIsAArch64 | (intoSecure ? 0 : nonSecure));
+            program.isb();
+        };
+        const auto change = [&](std::uint64_t place, std::uint64_t descriptor) {
+            program.mov(10, place);
+            program.mov(11, descriptor);
+            program.store(11, 10);
+            program.dsb();
+        };
+        for (const SysRegEncoding &sctlr : {sctlrEL1, sctlrEL2, sctlrEL3})
+            program.set(sctlr, 0x30D00801);
+        program.mov(4, 0);
+        for (const auto &user : users) {
+            change(stage1Blocks, before | memory);
+            change(stage2Blocks + 8, before | stage2Memory);
+            enter(1, 1, true);
+            program.msr(alle1, 31);
+            enter(1, 1, false);
+            for (const SysRegEncoding &all : {alle1, alle2, alle3})
+                program.msr(all, 31);
+            program.mov(9, TranslatedProgram::gigabyte);
+            enter(user.vmid, user.asid, user.isSecure);
+            program.msr(user.translate, 9);
+            change(user.place, after | user.descriptor);
+            enter(1, 1, isSecure);
+            program.set(hcrEL2, guestsHaveStage2 | control);
+            program.isb();
+            program.mov(10, operand);
+            program.msr(operation, 10);
+            program.dsb();
+            program.set(hcrEL2, guestsHaveStage2);
+            enter(user.vmid, user.asid, user.isSecure);
+            program.msr(user.translate, 9);
+            program.isb();
+            program.mrs(5, par);
+            program.extract(5, 5, 22, 1);
+            program.add(4, 5, 4, 1);
+        }
+        program.exit(4);
+        for (const char *entries : {"0", "16"}) { // of the TLB for stage 2 alone
+            const auto result = program.run({{"has_qor_v8-1", "1"}, {"stage2_tlb_size", entries}});
+            std::string found;
+            for (std::size_t i = 0; i < std::size(users); ++i)
+                if (reached.find(users[i].letter) != reached.npos && result.exitCode >> (std::size(users) - 1 - i) & 1)
+                    found += users[i].letter;
+            EXPECT_EQ(found, reached) << name << ' ' << entries << ' ' << result.message;
+        }
+    }
+}
+
 TEST(GuestMemory, LookingUpAnAddressRespectsWhatIsKeptFromPrivilegedAccess)
 {
     using P = TranslatedProgram;
