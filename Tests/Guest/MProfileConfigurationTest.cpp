@@ -81,6 +81,11 @@ TEST(MProfileConfiguration, LocksRegisters)
         Driven<kq::Signal> lock(machine, input);
         lock.port.drive(true);
         EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "0") << input;
+        SystemControlSpace &registers = *dynamic_cast<CoreStateM &>(machine.getCore().getState()).controlSpace;
+        std::uint32_t found = 0;
+        registers.write(0xE000 + address, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        registers.read(0xE000 + address, 4, found, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        EXPECT_EQ(found >> 8 * byte & 0xFF, value >> 8 * byte & 0xFF) << input << " doesn't stop the simulation's debuggers";
     }
 }
 

@@ -1,5 +1,7 @@
 // Tests who may see and change what on cores of the M profile: software of each security state, applications, and debuggers.
 
+#include "Bus/BusSlave.h"
+#include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateM/CoreStateM.h"
@@ -16,6 +18,7 @@
 #include <array>
 #include <cstdio>
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -607,6 +610,33 @@ std::string resultOf(Trial &trial, const CounterRow &row)
     return counts;
 }
 
+// --- The simulation's debuggers
+
+struct SimulationRow {
+    Model model;
+    const char *name;
+    Settings settings;
+    std::uint32_t place, written; // 0: it is read
+    std::string expected;
+};
+
+// Which bits of a register change when Secure software (S), an external debugger (D) or the simulation's debugger (X) reads or writes it
+std::string resultOf(Trial &trial, const SimulationRow &row)
+{
+    std::string changes;
+    for (const User &user : {users[0], users[4], User{'X', Source::Debugger, Secure}}) {
+        trial.begin(users[0]);
+        trial.apply(row.settings);
+        trial.machine.run(20);
+        const std::uint32_t before = trial.read(row.place);
+        std::uint32_t value = 0;
+        row.written ? trial.registers.write(row.place, 4, row.written, user.source, user.state) : trial.registers.read(row.place, 4, value, user.source, user.state);
+        if (const std::uint32_t change = trial.read(row.place) ^ before)
+            changes += (changes.empty() ? "" : " ") + std::string{user.letter} + ':' + hex(change);
+    }
+    return changes;
+}
+
 // Rows of each table begin with the model and a name, and end with what is expected.
 template <class Row, std::size_t count>
 void check(const Row (&rows)[count])
@@ -803,6 +833,7 @@ TEST(MProfilePermissions, InstructionsEndAsTheirUserMay)
         {Single8, "TTA", {0xE844, 0xF080}, {}, "S6:10000 s6:10000"},
         {Single8, "BKPT", {0xBE00, 0xBF00}, {}, "S3 s3"},
         {Plovo, "BKPT", {0xBE00, 0xBF00}, {{DEMCR, 1 << 16}}, "S12 s12 N12 n12"},
+        {Plovo, "BKPT, the monitor is for applications", {0xBE00, 0xBF00}, {{DEMCR, 1 << 21}}, "S3 s12 N3 n12"},
         {Plovo, "BKPT", {0xBE00, 0xBF00}, {{DEMCR, 1 << 16}, {State::IndexPrimask, 1}}, "S3 s3 N3 n3"},
         {Plovo, "BKPT", {0xBE00, 0xBF00}, {{State::IndexFaultmask, 1}}, "S! s! N! n!"},
         {Plovo, "LDR where nothing answers", {0x6825, 0xBF00}, {{4, 0x60000000}}, "S5:8200 s5:8200 N7:48 n7:48"},
@@ -945,7 +976,158 @@ TEST(MProfilePermissions, CountersHideWhatIsClosed)
         {Plovo, "cycles without trace, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1}, {DEMCR, 0}}, ""},
         {Plovo, "cycles of exceptions, by DWT", 0x100C, {{DWT_CTRL, 1 << 18}, {ICSR, 1 << 28}}, "SsNn"},
         {Plovo, "cycles of exceptions, by DWT, Secure code is closed", 0x100C, {{DWT_CTRL, 1 << 18}, {ICSR, 1 << 28}, {DAUTHCTRL, 5}}, ""},
+        {Plovo, "cycles of exceptions without trace, by DWT", 0x100C, {{DWT_CTRL, 1 << 18}, {ICSR, 1 << 28}, {DEMCR, 0}}, ""},
+        {Plovo, "a match", DWT_FUNCTION0, {{DWT_COMP0, Trial::code}, {DWT_FUNCTION0, 2}}, "Ss"},
+        {Plovo, "a match without trace", DWT_FUNCTION0, {{DWT_COMP0, Trial::code}, {DWT_FUNCTION0, 2}, {DEMCR, 0}}, ""},
         {Plovo, "cycles of Non-secure code, by DWT", DWT_CYCCNT, {{DWT_CTRL, 1 | 1 << 23}}, "Nn"},
     };
     check(rows);
+}
+
+TEST(MProfilePermissions, TheSimulationsDebuggersChangeNothingByLookingAndAllByWriting)
+{
+    constexpr std::uint32_t SYST_CSR = 0xE010, SYST_RVR = 0xE014, ERRSTATUS0 = 0x5010, matched = 1 << 24;
+    const SimulationRow rows[] = {
+        {Plovo, "the flag of a timer", {{SYST_RVR, 3}, {SYST_CSR, 5}}, SYST_CSR, 0, "S:10000 D:10000"},
+        {Plovo, "a match", {{DEMCR, 1 << 24}, {DWT_FUNCTION0, matched}}, DWT_FUNCTION0, 0, "S:1000000 D:1000000"},
+        {Plovo, "a match that there wasn't", {{DEMCR, 1 << 24}}, DWT_FUNCTION0, matched, "X:1000000"},
+        {Plovo, "a reset", {}, DHCSR, 0, "S:2000000 D:2000000"},
+        {Plovo, "an error", {}, ERRSTATUS0, 0x40000005, "S:5 D:5 X:40000005"},
+    };
+    check(rows);
+
+    constexpr std::uint32_t secureBank = 3, keepsState = 1 << 17;
+    Trial trial(Plovo);
+    for (const auto &[place, value] : {std::pair(DAUTHCTRL, 1u), {DSCSR, keepsState | secureBank}, {DAUTHCTRL, 0u}})
+        trial.write(place, value);
+    EXPECT_EQ(trial.read(DSCSR) & secureBank, secureBank) << "chosen while the Secure state was closed";
+}
+
+// A request to halt waits until such code runs. Meanwhile it is no debug event for the DebugMonitor, either.
+TEST(MProfilePermissions, DebuggersHaltApplicationsThatAreOpenToThem)
+{
+    for (const Model model : {Plovo, Single8}) {
+        Trial trial(model);
+        trial.begin(users[0]);
+        trial.apply({{DAUTHCTRL, 1 << 10}, {DEMCR, 1 << 16}});
+        trial.permitDebugging("0000");
+        trial.write(DHCSR, haltingKey | 3);
+        trial.enter(users[0]);
+        trial.machine.run(1);
+        EXPECT_FALSE(trial.core.debug->isHalted());
+        EXPECT_EQ(trial.read(DFSR), 0u);
+        trial.enter(users[1]);
+        trial.machine.run(1);
+        EXPECT_TRUE(trial.core.debug->isHalted());
+    }
+}
+
+// While a core is halted that only opens applications to debuggers, these can go on in the other state if an application runs there, too.
+TEST(MProfilePermissions, DebuggersOfApplicationsEnterNoPrivilegedState)
+{
+    constexpr std::uint32_t controlOfNonSecure = State::IndexControl + State::IndexOfNonSecure;
+    for (const std::uint32_t isUnprivileged : {0, 1}) {
+        Trial trial(Plovo);
+        trial.begin(users[1]);
+        trial.apply({{DAUTHCTRL, 1 << 10}, {controlOfNonSecure, 1}});
+        trial.permitDebugging("0000");
+        trial.write(DHCSR, haltingKey | 3);
+        trial.machine.run(1);
+        ASSERT_TRUE(trial.core.debug->isHalted());
+        trial.apply({{controlOfNonSecure, isUnprivileged}, {DSCSR, 0}});
+        EXPECT_EQ(trial.core.getSecurityState(), isUnprivileged ? NonSecure : Secure);
+    }
+}
+
+// The exception stays Secure, pending or active, although debuggers lose the Secure state meanwhile.
+TEST(MProfilePermissions, ADebugMonitorKeepsItsState)
+{
+    constexpr std::uint32_t isSecure = 1 << 20;
+    for (const std::uint32_t mask : {0, 1}) { // which leaves the exception pending
+        Trial trial(Plovo);
+        trial.begin(users[0]);
+        trial.apply({{State::IndexPrimask, mask}, {DEMCR, 1 << 16 | 1 << 17}});
+        trial.machine.run(1);
+        EXPECT_EQ(trial.core.getExceptionNumber(), mask ? 0u : 12u);
+        trial.permitDebugging("1101");
+        EXPECT_EQ(trial.read(DEMCR) & isSecure, isSecure) << mask;
+    }
+}
+
+// What an external debugger reads by the memory access port, with privileges and without
+TEST(MProfilePermissions, DebuggersOnTheBusHaveTheirOwnRights)
+{
+    enum Register : std::uint32_t { Control = 0x00, Address = 0x04, Data = 0x0C };
+    constexpr std::uint32_t word = 2, privileged = 1 << 25, memory = 0x9000, forPrivileged = 0, forAll = 2, vectorTable = 0xE0000000 + VTOR;
+    const struct {
+        const char *name;
+        std::uint32_t control, address, protection;
+        const char *inputs;
+        std::optional<std::uint32_t> value;
+    } cases[] = {
+        {"memory for all", 0, memory, forAll, "1111", 0x77},
+        {"memory for privileged code", 0, memory, forPrivileged, "1111", std::nullopt},
+        {"the same with privileges", privileged, memory, forPrivileged, "1111", 0x77},
+        {"a register", 0, vectorTable, forAll, "1111", 0x400},
+        {"a register, open for applications", privileged, vectorTable, forAll, "0000", 0},
+    };
+    Trial trial(Plovo);
+    qx::TestMaster port(trial.machine.getModel().findPort("dap_s"));
+    for (const auto &[name, control, address, protection, inputs, value] : cases) {
+        trial.begin(users[1]);
+        trial.permitDebugging("1111");
+        trial.apply({{VTOR, 0x400}, {DAUTHCTRL, 1 << 10}, {MPU_RBAR, memory | protection}, {MPU_RLAR, memory | 0xFE1}, {MPU_CTRL, 5}});
+        trial.permitDebugging(inputs);
+        const std::uint32_t contents = 0x77;
+        trial.machine.write(memory, &contents, sizeof contents);
+        port.write32(Control, control | word);
+        port.write32(Address, address);
+        std::uint32_t found = 0;
+        const bool isRead = port.access<qx::AccessRead>(Data, &found, 2) == qx::Tx_Result::Ok;
+        EXPECT_EQ(isRead ? std::optional(found) : std::nullopt, value) << name;
+    }
+}
+
+TEST(MProfilePermissions, PeripheralsLearnOfDebuggersPrivileges)
+{
+    struct Peripheral {
+        bool isPrivileged = false;
+        qx::Tx_Result read(qx::ReadTransaction transaction)
+        {
+            isPrivileged = transaction.attributes->attributes & qx::MemoryAttributes::Privileged;
+            return qx::Tx_Result::Ok;
+        }
+    } peripheral;
+    constexpr std::uint32_t place = 0x40000000, PAHBCR = 0x1E018;
+    Trial trial(Plovo);
+    qx::Device device;
+    device.read.addBehaviour<&Peripheral::read>(&peripheral);
+    qx::BusSlave slave("slave", trial.machine.getModel().getSimulationContext(), 0, 2);
+    kq::connectPorts(slave.findPort("device"), device);
+    kq::connectPorts(trial.machine.getModel().findPort("ahbp_m"), slave.findPort("qxbus_s"));
+    qx::TestMaster debugger(trial.machine.getModel().findPort("ahbd"));
+    trial.begin(users[0]);
+    trial.write(PAHBCR, 1);
+    for (const std::uint32_t privileges : {0u, +qx::MemoryAttributes::Privileged}) {
+        debugger.attributes.attributes = privileges;
+        debugger.read32(place);
+        EXPECT_EQ(peripheral.isPrivileged, privileges != 0);
+    }
+}
+
+TEST(MProfilePermissions, OnlyPrivilegedCodeMasksInterrupts)
+{
+    constexpr std::uint32_t program = 0x700;
+    constexpr std::uint16_t maskAll = 0xB673; // cpsid if
+    Trial trial(Plovo);
+    for (const User &user : std::span(users).first(4)) {
+        trial.begin(user);
+        const bool isNonSecure = user.state == NonSecure;
+        const std::uint32_t place = program + isNonSecure * Trial::nonSecure;
+        trial.machine.write(place, &maskAll, sizeof maskAll);
+        trial.core.setPC(place);
+        trial.machine.run(1);
+        for (const std::uint32_t mask : {+State::IndexPrimask, +State::IndexFaultmask})
+            EXPECT_EQ(trial.core.readRegisterByIndex(mask + isNonSecure * State::IndexOfNonSecure), user.source == Source::Privileged) << user.letter << mask;
+    }
 }

@@ -728,6 +728,28 @@ TEST(MProfilePlatform, ModelsCaches)
     }
 }
 
+TEST(MProfilePlatform, SecureSoftwareCleansLinesOfBothStates)
+{
+    constexpr std::uint32_t variable = 0x20009000, cachesData = 1 << 16, clean = space + 0xF68;
+    for (const std::uint32_t isNonSecure : {0, 1}) {
+        MProfileProgram program;
+        program.write(space + 0xDDC, variable); // SAU_RBAR
+        program.write(space + 0xDE0, (variable + 0xFE0) | isNonSecure);
+        program.write(space + 0xDD0, 1);
+        program.write(space + 0xD14, 0x200 | cachesData);
+        program.code({0xF3BF, 0x8F6F}); // isb
+        program.write(variable, 5);
+        program.write(clean, variable);
+        program.exit(7);
+        host::Machine machine("QOR_Pravo-Plovo", {{"CFGITCMSZ", "0"}, {"CFGDTCMSZ", "0"}, {"dcache-state_modelled", "1"}});
+        program.loadInto(machine);
+        machine.run(1000);
+        std::uint32_t value = 0;
+        machine.read(variable, &value, sizeof value);
+        EXPECT_EQ(value, 5u) << isNonSecure;
+    }
+}
+
 // Software selects a way, a set and a word. The lowest bit asks for data in place of the line's state and address.
 TEST(MProfilePlatform, SoftwareReadsTheMemoriesOfCaches)
 {

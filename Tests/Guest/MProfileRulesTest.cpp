@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 // Tests rules of the M profile for exceptions, privileges and protected memory on which only few programs depend.
 
 namespace {
@@ -37,6 +39,28 @@ TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
             for (unsigned instructions = 1; instructions < 6; ++instructions)
                 EXPECT_EQ(program.runAcrossCheckpoint(model, instructions), isNext ? "7" : "3") << model << ", saved after " << instructions;
         }
+}
+
+TEST(MProfileRules, ApplicationsGetNoPrivilegesByWritingRegisters)
+{
+    constexpr unsigned stackOfNonSecure = 0x98;
+    constexpr const char *refused = "3", *allowed = "1";
+    const std::tuple<const char *, unsigned, const char *> cases[] = {{"1", control, refused}, {"1", stackOfNonSecure, refused}, {"0", control, allowed}};
+    for (const auto &[hasApplications, special, outcome] : cases) {
+        MProfileProgram program;
+        program.handler(hardFault, 0x600, [&] {
+            program.mov(0, 3);
+            program.exit(0);
+        });
+        program.mov(4, space + 0xD00);
+        program.mov(0, 1);
+        program.msr(control, 0);
+        program.code({0xBF00}); // nop
+        program.msr(special, 0);
+        program.load(2, 4);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"supports_unprivileged", hasApplications}}), outcome) << hasApplications << ' ' << special;
+    }
 }
 
 // That next instruction can be a store that the bus only answers after the core has gone on.

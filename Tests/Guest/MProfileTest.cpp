@@ -490,6 +490,24 @@ TEST(MProfile, ReturnsInsteadOfSleepingOverAMaskedInterrupt)
     EXPECT_EQ(program.run(), "5");
 }
 
+// An interrupt that PRIMASK holds back wakes the core, one that BASEPRI holds back doesn't.
+TEST(MProfile, SleepsOverInterruptsOfLowPriority)
+{
+    constexpr unsigned primask = 16, basepri = 17;
+    for (const unsigned mask : {primask, basepri}) {
+        MProfileProgram program;
+        program.mov(0, 0x41);
+        program.msr(mask, 0);
+        program.write(priorities, 0x80);
+        program.write(setEnable, 1);
+        program.write(setPending, 1);
+        program.wfi();
+        program.mov(0, 5);
+        program.exit(0);
+        EXPECT_EQ(program.run() == "5", mask == primask);
+    }
+}
+
 TEST(MProfile, KeepsTheStackPointerAligned)
 {
     MProfileProgram program;

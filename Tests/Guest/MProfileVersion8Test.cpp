@@ -166,20 +166,32 @@ TEST(MProfileVersion8, LetsPopLeaveTheForbiddenPartOfTheStack)
     EXPECT_EQ(program.run(mainline, withoutSecurity), "85");
 }
 
+// Neither is an exception taken on such a stack, nor does a handler return to it.
 TEST(MProfileVersion8, RefusesAStackInThePrivateRegion)
 {
     constexpr unsigned busFault = 5, psp = 9;
-    MProfileProgram program;
-    program.handler(busFault, handlerCode, [&] { program.exitWithCause(1); });
-    program.handler(svCall, handlerCode + 0x80, [&] { program.exit(1); });
-    program.write(MProfileProgram::handlerControl, 7 << 16);
-    program.mov(0, 0xE0040000);
-    program.msr(psp, 0);
-    program.mov(0, 2);
-    program.msr(control, 0);
-    program.svc();
-    EXPECT_EQ(program.run(mainline), "16");
-    EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"allow_stack_accesses_to_ppb_space", "1"}}), "0");
+    constexpr std::uint32_t usual = 0x18000, inPrivateRegion = 0xE000ED00;
+    for (const bool isReturn : {false, true}) {
+        MProfileProgram program;
+        program.handler(busFault, handlerCode, [&] { program.exitWithCause(1); });
+        program.handler(svCall, handlerCode + 0x80, [&] {
+            if (!isReturn)
+                program.exit(1);
+            program.mov(0, inPrivateRegion);
+            program.msr(psp, 0);
+            program.returnToCaller();
+        });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.mov(0, isReturn ? usual : inPrivateRegion);
+        program.msr(psp, 0);
+        program.mov(0, 2);
+        program.msr(control, 0);
+        program.svc();
+        EXPECT_EQ(program.run(mainline), isReturn ? "8" : "16");
+        if (!isReturn) {
+            EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"allow_stack_accesses_to_ppb_space", "1"}}), "0");
+        }
+    }
 }
 
 TEST(MProfileVersion8, HasItsOwnReturnCodes)
