@@ -1,5 +1,6 @@
 // Tests the exclusive monitor that can lie between bus masters and memory.
 
+#include "Bus/BusSlave.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/QXBusExclusiveMonitor.h"
 #include "Bus/TestMaster.h"
@@ -77,6 +78,31 @@ TEST_F(QXBusExclusiveMonitorTest, AnotherMastersStoreEndsAReservation)
         second.write32(0x1008, 1);
         EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::Ok) << "a store to other memory at the same address";
     }
+}
+
+// A device may change whenever somebody reads it.
+TEST_F(QXBusExclusiveMonitorTest, ReadsNoDevicesItself)
+{
+    struct Counter {
+        int reads = 0;
+        Tx_Result read(ReadTransaction)
+        {
+            ++reads;
+            return Tx_Result::Ok;
+        }
+    } counter;
+    Device device;
+    device.read.addBehaviour<&Counter::read>(&counter);
+    BusSlave slave("slave", nullptr, 0x10000, 3);
+    slave.findPort("device").connectTo(device);
+    QXBusExclusiveMonitor watching{"watching", nullptr, parameters()};
+    watching.findPort("qxbus_m").connectTo(slave.findPort("qxbus_s"));
+    watching.watchOthers();
+    TestMaster master{watching.findPort("qxbus_s")};
+    master.attributes.attributes = MemoryAttributes::ShareabilityMask;
+    exclusive<AccessRead>(master, 0x1000);
+    EXPECT_TRUE(watching.getReservations()[0].isHeld);
+    EXPECT_EQ(counter.reads, 1);
 }
 
 TEST_F(QXBusExclusiveMonitorTest, KeepsNoReservationsWhenItIsOff)
