@@ -351,6 +351,14 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
 {
     constexpr std::uint64_t wrong = 6ull << 56 | buffer;
     constexpr unsigned fault = 0x11, missed = 200;
+    const auto takeTagsFromUser = [](TaggedProgram &program) {
+        constexpr std::uint64_t ofUser = 1ull << 42;
+        program.mrs(5, sctlrEL1);
+        program.mov(6, ofUser);
+        program.subtract(5, 5, 6);
+        program.msr(sctlrEL1, 5);
+        program.isb();
+    };
     const struct {
         const char *rule;
         std::uint64_t controls;
@@ -379,17 +387,14 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
              p.word(0xF8400800 | 9 << 5 | 5); // LDTR
          }, fault},
         {"but not if EL0 has no tags", stopsUser,
-         [](auto &p) {
-             constexpr std::uint64_t forUser = 1 << 6, ofUser = 1ull << 42;
+         [&](auto &p) {
+             constexpr std::uint64_t forUser = 1 << 6;
              p.data(p.level2, p.memory | forUser);
-             p.mrs(5, sctlrEL1);
-             p.mov(6, ofUser);
-             p.subtract(5, 5, 6);
-             p.msr(sctlrEL1, 5);
-             p.isb();
+             takeTagsFromUser(p);
              p.mov(9, wrong | p.gigabyte);
              p.word(0xF8400800 | 9 << 5 | 5); // LDTR
          }, missed},
+        {"which leaves the kernel its tags", stopsKernel, [&](auto &p) { takeTagsFromUser(p); p.mov(9, wrong); p.load(5, 9); }, fault},
         {"what is noted of them is noted for EL0", notesUser,
          [](auto &p) {
              constexpr std::uint64_t forUser = 1 << 6;

@@ -765,9 +765,11 @@ TEST(DebugPermissions, ClustersCanLackInputs)
 {
     const char *const ports[] = {"dbgen", "spiden", "rlpiden", "rtpiden"};
     constexpr std::uint32_t ofNonSecure = 1, ofSecure = 1 << 4, ofRealm = 1 << 12, ofRoot = 1 << 24, all = ofNonSecure | ofSecure | ofRealm | ofRoot;
-    const std::uint32_t openWithoutThem[] = {0, ofNonSecure | ofRealm, ofNonSecure | ofSecure, ofNonSecure | ofSecure | ofRealm};
-    for (unsigned number = 0; number < std::size(ports); ++number) {
-        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"enable_debug_auth_signals_config", std::to_string(1 << number)}});
+    const struct {
+        std::uint32_t inputs, openWithoutThem;
+    } cases[] = {{0, all}, {1, 0}, {2, ofNonSecure | ofRealm}, {4, ofNonSecure | ofSecure}, {8, ofNonSecure | ofSecure | ofRealm}};
+    for (const auto &[inputs, openWithoutThem] : cases) {
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"enable_debug_auth_signals_config", std::to_string(inputs)}});
         kq::Signal signals[std::size(ports)];
         for (const bool isDriven : {true, false}) {
             for (unsigned i = 0; i < std::size(ports); ++i) {
@@ -775,8 +777,13 @@ TEST(DebugPermissions, ClustersCanLackInputs)
                     kq::connectPorts(signals[i], machine.getModel().findPort(ports[i], 0));
                 signals[i].drive(isDriven);
             }
-            EXPECT_EQ(machine.getCore().getRuvelState().debugBackend->getAuthenticationStatus() & all, isDriven ? all : openWithoutThem[number]) << ports[number];
+            EXPECT_EQ(machine.getCore().getRuvelState().debugBackend->getAuthenticationStatus() & all, isDriven ? all : openWithoutThem) << inputs;
         }
+        kq::Signal request; // no authentication input: every cluster has it
+        kq::connectPorts(request, machine.getModel().findPort("edbgrq", 0));
+        request.drive(true);
+        machine.run(100);
+        EXPECT_EQ(machine.getCore().getRuvelState().isHalted, openWithoutThem == all) << inputs << ", firmware";
     }
 }
 
