@@ -25,7 +25,7 @@ constexpr std::uint64_t vectors = 0x1000, code = 0x10000; // of the first level,
 const Control controls[] = {
     {"OSLAR_EL1", {2, 0, 1, 0, 4}, 0},
     {"SCR_EL3", {3, 6, 1, 1, 0}, bits({0, 4, 5, 8, 10, 11, 16, 17, 21, 25, 26, 27, 28, 34, 35, 36, 37, 38, 41, 43, 44, 45})},
-    {"HCR_EL2", {3, 4, 1, 1, 0}, bits({31, 40, 41, 47, 51, 53, 56})},
+    {"HCR_EL2", {3, 4, 1, 1, 0}, bits({31, 39, 40, 41, 47, 51, 53, 56})},
     {"HCRX_EL2", {3, 4, 1, 2, 2}, bits({0, 1, 2, 11, 14, 15})},
     {"HSTR_EL2", {3, 4, 1, 1, 3}, 0},
     {"SCTLR_EL3", {3, 6, 1, 0, 0}, 0x30C50830},
@@ -72,6 +72,7 @@ const struct {
 } classicControls[] = {
     {"NSACR", {1, 0, 1, 2}, bits({2, 10, 11, 16, 17, 18})},
     {"PLEUAR", {11, 0, 1, 0}, 3},
+    {"VCR", {1, 0, 1, 3}, 0},
     {"Access Validation Ctrl", {15, 0, 9, 0}, 0},
 };
 
@@ -114,7 +115,7 @@ const Control watchers[] = {
     {"BRBCR_EL2", {2, 4, 9, 0, 0}, 3},
 };
 
-enum Core { A64, Kernel32, Monitor32, Realms, NoEL3, OnlyEL1, NoEL2, Dimor, Delso, DelsoT32, DabroMP, Bluvo, Qualdo, Lidvo, Halvo, Kiplo, Lurvo, Obrin, Kaldo };
+enum Core { A64, Kernel32, Monitor32, Realms, NoEL3, OnlyEL1, NoEL2, AnyWidth, Tolerant, Dimor, Delso, DelsoT32, DabroMP, Bluvo, Qualdo, Lidvo, Halvo, Kiplo, Lurvo, Obrin, Kaldo };
 const struct {
     const char *model;
     host::Settings settings;
@@ -150,7 +151,7 @@ const struct {
      monitor,
      statesWithHyp},
     {"QOR_Sarn-A_MP",
-     {{"has_qor_v9-2", "1"}, {"has_rme", "1"}, {"max_32bit_el", "-1"}, {"GICDISABLE", "0"}, {"has_v8_7_pmu_extension", "2"}, {"has_brbe", "1"}, {"has_trbe", "1"},
+     {{"has_qor_v9-2", "1"}, {"has_rme", "1"}, {"has_tme", "1"}, {"max_32bit_el", "-1"}, {"GICDISABLE", "0"}, {"has_v8_7_pmu_extension", "2"}, {"has_brbe", "1"}, {"has_trbe", "1"},
       {"memory_tagging_support_level", "2"}, {"use_mte_eac_02_instructions_encoding", "0"}, {"has_no_os_double_lock", "1"}, {"tdosa_traps_osdlr_if_no_os_double_lock", "0"}},
      el3,
      {
@@ -160,6 +161,11 @@ const struct {
     {"QOR_Sarn-A_MP", {{"has_qor_v9-2", "1"}, {"has_el3", "0"}, {"has_secure_el2", "0"}, {"max_32bit_el", "0"}}, el2, {{{}, {el0, el1, el2}}}},
     {"QOR_Sarn-A_MP", {{"has_qor_v9-2", "1"}, {"has_el3", "0"}, {"has_el2", "0"}, {"max_32bit_el", "0"}}, el1, {{{}, {el0, el1}}}},
     {"QOR_Sarnv8-A_MP", {{"has_el2", "0"}}, el3, {{{}, {el0, el1, el3}}, {{{"SCR_EL3", secure}}, {el0, el1, el3}}}},
+    {"QOR_Sarnv8-A_MP", {}, el3, {{{}, {el2, el3}}, {{{"SCR_EL3", bits({10})}}, {el3}}}}, // EL3 with all other levels in AArch64, and with all in AArch32
+    {"QOR_Sarnv8-A_MP",
+     {{"imp_def_functionality_behaviour", "1"}, {"el0_can_access_imp_def_functionality", "1"}, {"tidcp_traps_el0_undef_imp_def", "0"}},
+     el3,
+     {{{{"HCR_EL2", kernelIsAArch64}, {"SCTLR_EL1", ofKernel32}}, {user, supervisor}}}},
     {"QOR_Pravo-Dimorx1", {}, monitor, statesWithHyp},
     {"QOR_Pravo-Delsox1", {}, monitor, statesWithHyp},
     {"QOR_Pravo-Delsox1", {}, monitor, {{statesWithHyp[0].changes, {user | t32, supervisor | t32, hyp | t32, monitor | t32}}}},
@@ -212,6 +218,7 @@ enum Condition : unsigned {
     SPINTMASK = 512,
     TGE = 1024,           // of HCR_EL2
     MaskedByInput = 2048, // the platform holds FIQ and IRQ back
+    Overridden = 4096,    // the monitor gets them although Non-secure software masks them (VCR)
 };
 const struct {
     Core core;
@@ -254,6 +261,9 @@ const struct {
     {Monitor32, "Hyp mode", hyp, "--** ---", "--*- ---"},
     {Monitor32, "Monitor mode", monitor, "---* -**", "---* -**"},
     {NoEL2, "Monitor mode", monitor, "--- ---", ""},
+    {NoEL2, "EL2", el2, "--- ---", ""},
+    {AnyWidth, "EL2", el2, "** -", ""},
+    {AnyWidth, "Hyp mode", hyp, "-- *", ""},
 };
 
 // At which levels an instruction that reads a register by one name finds the value that another has been given
@@ -315,6 +325,7 @@ public:
             {"HCR_EL2", when(ToEL2, interrupt.toEL2) | when(MadeUp, interrupt.madeUp) | when(TGE, bits({27}))},
             {"HCRX_EL2", (conditions & (MadeUp | Superpriority)) == (MadeUp | Superpriority) ? interrupt.superpriority : 0},
             {"SCTLR_EL1", masks}, {"SCTLR_EL2", masks}, {"SCTLR_EL3", masks},
+            {"VCR", when(Overridden, interrupt.mask)},
         };
         const CoreSignal input = interrupt.inputs[conditions & (Virtual | Superpriority)];
         return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
@@ -372,11 +383,11 @@ public:
         });
     }
     // Where an instruction sets a bit of the process state
-    std::string levelsThatSet(unsigned bit, std::uint32_t instruction)
+    std::string levelsThatSet(unsigned bit, std::uint32_t instruction, const Changes &changes = {})
     {
         machine.write(code, &instruction, sizeof instruction);
         return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
-            prepare(state, {});
+            prepare(state, changes);
             enter(level);
             machine.run(1);
             return core.getPstateAsSpsr() >> bit & 1 ? '*' : '-';
@@ -505,7 +516,8 @@ private:
     {
         core.writeElr(code, core.exceptionLevel);
         core.writeSpsr(level, core.exceptionLevel);
-        core.banked.elrHyp = core.r[14] = code + 0x100;
+        core.r[14] = code + 0x100;
+        core.banked.elrHyp = core.getCurrentMode() == (hyp & 31) ? code + 0x100 : 0; // other modes don't return by it
         core.banked.spsr = level;
         core.sp = 0x20008;
         core.writeRegisterByIndex(3, 0x20008);
@@ -596,7 +608,9 @@ TEST(Modes, AreOnlyReachedFromWhereTheyMay)
         EXPECT_EQ(trials[core].changesTo(target), changes) << name;
     }
     constexpr unsigned pan = 22;
-    constexpr std::uint32_t setPan = 0xF1100200;
+    constexpr std::uint32_t setPan = 0xF1100200, svc = 0xD4000001;
     EXPECT_EQ(trials[Monitor32].levelsThatSet(pan, setPan), "-*** -**");
+    EXPECT_EQ(trials[A64].levelsThatSet(pan, svc), "---- --- ---- ---- --- - -") << "SCTLR_ELx.SPAN keeps it as it was";
+    EXPECT_EQ(trials[A64].levelsThatSet(pan, svc, {{"SCTLR_EL", bits({23})}}), "**-- **- **-- **-- **- * *");
     EXPECT_EQ(trials[A64].callersOf({{"HCR_EL2", bits({42})}}), "02.. 01. 02.. 02.. ... 1 1") << "only guest hypervisors seem to run at EL2";
 }
