@@ -642,6 +642,26 @@ TEST(Exceptions, TraceToolsSeeAccessesToTheProcessorState)
     }
 }
 
+TEST(Exceptions, OnlyTheMonitorGetsExternalAbortsAsErrors)
+{
+    constexpr std::uint64_t toEL3 = 1 << 3, asErrors = 1 << 19, errorVector = 0x180, nowhere = 0xF000000000;
+    const struct {
+        std::uint64_t controls, vector;
+    } cases[] = {{toEL3, vectorsEL3 + fromLowerLevel}, {toEL3 | asErrors, vectorsEL3 + fromLowerLevel + errorVector}, {asErrors, vectorsEL1 + fromSameLevel}};
+    for (const auto &[controls, vector] : cases) {
+        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | controls}});
+        const std::uint64_t start = program.here();
+        program.at(vector);
+        program.mov(5, 1);
+        program.exit(5);
+        program.at(start);
+        program.mov(4, nowhere);
+        program.load(5, 4);
+        program.exit(31);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_ras", "1"}}), "1") << std::hex << vector;
+    }
+}
+
 TEST(Exceptions, SoftwareWaitsForTheResetThatItAsksFor)
 {
     constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2};

@@ -149,7 +149,7 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
 {
     using Tables = TranslatedProgram;
     constexpr std::uint64_t readOnly = 1 << 7, offset = 0x090, translates = 1;
-    const auto outcome = [&](std::uint64_t registers, SysRegEncoding reported, unsigned lsb, unsigned width, bool reads = false) {
+    const auto outcome = [&](std::uint64_t registers, SysRegEncoding reported, unsigned lsb, unsigned width, SysRegEncoding reg = tpidrEL2, bool reads = false) {
         NestedProgram program(nv | nv2 | (reads ? nv1 : 0), {{vncrEL2, registers}, {mairEL2, 0xFF}, {ttbr0EL2, Tables::level1},
                                          {tcrEL2, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 1ull << 23 | 1ull << 31}, {sctlrEL2, translates}});
         program.exitWith(vectorsEL2 + fromLowerLevel, reported, lsb, width);
@@ -158,7 +158,7 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
         program.data(Tables::level1 + 16, Tables::memory | readOnly);
         program.data(Tables::level1 + 24, 0);
         program.mov(5, 0x5A);
-        reads ? program.mrs(5, contextidrEL1) : program.msr(tpidrEL2, 5);
+        reads ? program.mrs(5, reg) : program.msr(reg, 5);
         program.mov(9, page + offset);
         program.load(5, 9);
         program.exit(5);
@@ -172,7 +172,17 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
     EXPECT_EQ(outcome(2 * gigabyte + page, esrEL2, 0, 7), std::to_string(write | 0x0D)) << "no permission at level 1";
     EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 6, 8), std::to_string(ofRegister | 1)) << "EL2 is told that it was a register";
     EXPECT_EQ(outcome(3 * gigabyte + page, farEL2, 0, 8), std::to_string(offset));
-    EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 0, 7, true), std::to_string(0x05)) << "a read, of a register that EL1 has, too";
+    EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 0, 7, contextidrEL1, true), std::to_string(0x05)) << "a read, of a register that EL1 has, too";
+    for (const bool reads : {false, true})
+        EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 26, 6, spEL1, reads), std::to_string(abortWithoutChangeOfLevel)) << "the stack pointer of EL1";
+
+    constexpr std::uint64_t nowhere = 0xF000000000, monitorTakesAborts = 1 << 3;
+    constexpr SysRegEncoding esrEL3{3, 6, 5, 2, 0};
+    NestedProgram program(nv | nv2, {{vncrEL2, nowhere}, {scrEL3, nonSecure | lowerIsAArch64 | monitorTakesAborts}});
+    program.exitWith(vectorsEL3 + fromLowerLevel, esrEL3, 26, 6);
+    program.msr(tpidrEL2, 5);
+    program.exit(5);
+    EXPECT_EQ(program.outcome(), std::to_string(0x24)) << "EL3 takes external aborts";
 }
 
 // Accesses to the page of registers count as EL2's own: watchpoints for EL1 don't see them.

@@ -966,18 +966,24 @@ TEST(Timers, ShiftOnlyThoseOfGuests)
 
 TEST(Timers, OnlyThoseOfRealmsAndTheirFirmwareCanBeHeldBack)
 {
-    constexpr SysRegEncoding isr{3, 0, 12, 1, 0}, cntpCval{3, 3, 14, 2, 2};
-    constexpr std::uint64_t holdsBack = 1 << 19, realm = 1ull << 62;
+    constexpr SysRegEncoding isr{3, 0, 12, 1, 0}, cntpCval{3, 3, 14, 2, 2}, cntvCtl{3, 3, 14, 3, 1}, cntvCval{3, 3, 14, 3, 2};
+    constexpr std::uint64_t holdsVirtual = 1 << 18, holdsPhysical = 1 << 19, realm = 1ull << 62;
     const host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}, {"GICDISABLE", "1"}};
     constexpr std::uint64_t el3 = 0x3CD;
-    for (const auto &[world, level, isPending] : {std::tuple{std::uint64_t{0}, el1, "1"}, {realm, el1, "0"}, {std::uint64_t{0}, el3, "0"}}) {
-        LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | world}, {cnthctl, 3 | holdsBack}}, level);
-        program.set(cntpCval, 0);
-        program.set(cntpCtl, 1);
-        program.isb();
-        program.mrs(5, isr);
-        program.extract(5, 5, 7, 1);
-        program.exit(5);
-        EXPECT_EQ(outcomeOf(program, withRealms, "QOR_Sarn-A_MP"), isPending);
-    }
+    const struct {
+        SysRegEncoding control, compare;
+        std::uint64_t itsMask, othersMask;
+    } timers[] = {{cntpCtl, cntpCval, holdsPhysical, holdsVirtual}, {cntvCtl, cntvCval, holdsVirtual, holdsPhysical}};
+    for (const auto &[control, compare, itsMask, othersMask] : timers)
+        for (const auto &[world, level, mask, isPending] : {std::tuple{std::uint64_t{0}, el1, itsMask, 1}, {realm, el1, itsMask, 0}, {realm, el1, othersMask, 1}, {std::uint64_t{0}, el3, itsMask, 0}}) {
+            // EL3 starts the timer, and holds it back until it leaves.
+            LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | world}, {cnthctl, 3 | mask}, {compare, 0}, {control, 1}}, level);
+            program.mrs(5, isr);
+            program.extract(5, 5, 7, 1);
+            program.exit(5);
+            host::Machine machine("QOR_Sarn-A_MP", withRealms);
+            kq::connectPorts(machine.getModel().findPort("CNTVIRQ", 0), machine.getModel().findPort("irq", 0));
+            program.loadInto(machine);
+            EXPECT_EQ(machine.run(1000).exitCode, isPending) << "mask " << mask << " in " << world << " at " << level;
+        }
 }
