@@ -330,6 +330,20 @@ TEST(DebugExceptions, PointsOfAKernelInAArch64HaveLongAddresses)
     }
 }
 
+TEST(DebugExceptions, StepAKernelAsSoonAsItUnmasksThem)
+{
+    constexpr std::uint64_t debugsKernel = 1 << 13, steps = 1;
+    constexpr std::uint32_t unmask = 0xD50348FF; // msr daifclr, #8
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+    program.set({2, 0, 1, 0, 4}, 0); // OSLAR_EL1
+    program.set({2, 0, 0, 2, 2}, debugsKernel | steps);
+    program.isb();
+    program.word(unmask);
+    program.exit(31);
+    EXPECT_EQ(outcomeOf(program), std::to_string(0x33));
+}
+
 TEST(DebugExceptions, DebuggersWatchDataWhateverTagThePointerHas)
 {
     constexpr std::uint64_t ignoresTags = 1ull << 37, watched = 0x20008, tag = 0xABull << 56;

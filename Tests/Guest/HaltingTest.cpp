@@ -5,6 +5,7 @@
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/External/ClassicRegisterBlock.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Debug/External/MonitorRegisterBlock.h"
@@ -412,6 +413,13 @@ TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
     machine.run(1000);
     checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc, readICC_CTLR, dcps3});
     ExternalDebugger debugger(machine); // which may go everywhere
+    SysCoproc &registers = machine.getCore().getSystemRegisters();
+    registers.debugWriteRegister(mdcrEL3.key(), 0);
+    debugger.block.debug.setInput(Input::SecureEnable, false);
+    debugger.execute(readDBGWVR0);
+    EXPECT_FALSE(debugger.read(EDSCR) & hasError) << "EL3 is closed, but doesn't trap the register";
+    debugger.block.debug.setInput(Input::SecureEnable, true);
+    registers.debugWriteRegister(mdcrEL3.key(), 1 << 9);
     debugger.restart();
     debugger.halt();
     debugger.execute(readDBGWVR0);
