@@ -28,8 +28,8 @@ host::Settings withTags(unsigned level = 3)
 
 // A program at EL1 with tagged memory. The top byte of addresses is ignored, so that it can hold the tag.
 struct TaggedProgram : TranslatedProgram {
-    explicit TaggedProgram(std::uint64_t controls, bool allowed = true)
-        : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1 << 26}, {hcrEL2, 1ull << 31 | std::uint64_t{allowed} << 56}})
+    explicit TaggedProgram(std::uint64_t controls, bool allowedByEL2 = true, bool allowedByEL3 = true)
+        : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | std::uint64_t{allowedByEL3} << 26}, {hcrEL2, 1ull << 31 | std::uint64_t{allowedByEL2} << 56}})
     {
         constexpr std::uint64_t ignoresTopByte = 1ull << 37;
         set(mairEL1, 0xF0);
@@ -295,14 +295,16 @@ TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
 
 TEST(AllocationTags, WithoutPermissionTheyAreZeroAndStay)
 {
-    TaggedProgram program(stopsKernel, false);
-    program.store(5, 9); // its tag isn't that of memory
-    program.storeTag(9, 9);
-    program.mov(5, ~0ull);
-    program.loadTag(5, 9);
-    program.extract(5, 5, 56, 8);
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(0xF0));
+    for (const bool isAllowedByEL2 : {false, true}) {
+        TaggedProgram program(stopsKernel, isAllowedByEL2, !isAllowedByEL2);
+        program.store(5, 9); // its tag isn't that of memory
+        program.storeTag(9, 9);
+        program.mov(5, ~0ull);
+        program.loadTag(5, 9);
+        program.extract(5, 5, 56, 8);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(0xF0)) << isAllowedByEL2;
+    }
 }
 
 TEST(AllocationTags, AreAlwaysForTheMonitorToUse)

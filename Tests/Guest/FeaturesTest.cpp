@@ -289,6 +289,47 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
     }
 }
 
+// What an authentication gives, alone and combined with a branch: "*" the pointer, "-" another one, and "x" an exception. In the first version,
+// whoever can have a wrong pointer signed can derive the code of the right one.
+TEST(Features, RefusePointersWhoseCodesAreWrong)
+{
+    constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0}, tcrEL3{3, 6, 2, 0, 2};
+    constexpr std::uint64_t keysAreEnabled = 1ull << 31 | 1 << 27, pointer = 0x1000, wrong = pointer | 1ull << 60, partOfCode = 1ull << 56, lastOfCode = 1ull << 62;
+    const struct {
+        host::Settings settings;
+        std::string pointers; // signed; changed since; signed as a wrong one; the same, with one bit changed
+    } versions[] = {
+        {{}, "** -- -- **"},
+        {{{"has_enhanced_pac", "1"}}, "** -- -- --"},
+        {{{"enhanced_pac2_level", "1"}}, "** -- -- --"},
+        {{{"enhanced_pac2_level", "2"}}, "** x- x- x-"},
+        {{{"enhanced_pac2_level", "3"}}, "** xx xx xx"},
+    };
+    for (const auto &[settings, pointers] : versions) {
+        host::Settings all{{"has_qor_v8-3", "1"}};
+        all.insert(all.end(), settings.begin(), settings.end());
+        host::Machine machine("QOR_Sarnv8-A_MP", all);
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        registers.writeRuvelRegister(sctlrEL3.key(), keysAreEnabled);
+        PointerAuthentication &codes = *machine.getCore().getRuvelState().find<PointerAuthentication>();
+        const auto sign = [&](std::uint64_t any, PointerAuthentication::WhichKey key = PointerAuthentication::InstructionA) { return codes.sign(any, 0, key); };
+        std::string found;
+        for (const std::uint64_t given : {sign(pointer), sign(pointer) ^ partOfCode, sign(wrong), sign(wrong) ^ lastOfCode}) {
+            found += found.empty() ? "" : " ";
+            for (const bool isCombined : {false, true}) {
+                const std::uint64_t result = codes.authenticate(given, 0, PointerAuthentication::InstructionA, isCombined);
+                found += codes.outcome ? 'x' : result == pointer ? '*' : '-';
+            }
+        }
+        EXPECT_EQ(found, pointers) << testing::PrintToString(settings);
+
+        constexpr std::uint64_t onlyDataHasTags = 1 << 20 | 1 << 29, tag = 0x5Aull << 56;
+        registers.writeRuvelRegister(tcrEL3.key(), onlyDataHasTags);
+        EXPECT_EQ(sign(tag | pointer, PointerAuthentication::DataA) >> 56, tag >> 56);
+        EXPECT_NE(sign(pointer) >> 56, 0u) << "the code of a pointer to instructions has the bits of the tag, too";
+    }
+}
+
 // The base register gets the address that was loaded from, also where that was authenticated first.
 TEST(Features, AuthenticatedLoadsCanMoveTheirBase)
 {
