@@ -1058,6 +1058,7 @@ TEST(GuestMemory, CoresChooseHowTheyMoveBlocks)
         {"... or down", "mops_cpy_default_dir", "1", 0x20000, {copy}, 0x84},
         {"an empty end needs its form", "mops_cpy_zero_size_can_fault", "1", 0, {copy + 2 * part}, 0x27},
         {"... or none", "mops_cpy_zero_size_can_fault", "0", 0, {copy + 2 * part}, 0},
+        {"... unlike the end of a block", "mops_cpy_zero_size_can_fault", "0", 0x20000, {copy + 2 * part}, 0x27},
     };
     for (const auto &test : cases) {
         TranslatedProgram program(allowed);
