@@ -267,7 +267,7 @@ void CoreStateRuvel::raiseSPAlignmentFault()
 
 void CoreStateRuvel::raisePCAlignmentFault()
 {
-    if (!aarch64 || !registerWidthOfLevel(routeUndefined().level)) {
+    if (!aarch64) {
         memory->recordDebugEvent(pc);
         memory->faultInfo().status = ABT_ALIGN;
         return raisePrefetchAbort();
