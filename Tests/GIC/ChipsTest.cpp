@@ -426,7 +426,7 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
     } cases[] = {
         {"GICv3_Multichip_ConnectToNewChip", 1}, {"GICv3_Multichip_RTStateUpdate", 1}, {"GICv3_Multichip_PUPUpdate", 4}, {"GICv3_Multichip_BroadcastingGICD_CTLR", 1},
         {"ArchMsg.Warning.GICv3_SPISpecifiedOutOfRangeOrNotOwned", 2}, {"GICv3_Multichip_ForwardSPIRegWrReqToSPIOwner", 1}, {"GICv3_Multichip_SGISent", 0},
-        {"ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadWriteOnlyReg", 1}, {"ArchMsg.Warning.GICv3_MemoryMapped_NSAccessToSecureMultichipReg", 0},
+        {"ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadWriteOnlyReg", 1}, {"ArchMsg.Warning.GICv3_MemoryMapped_NSAccessToSecureMultichipReg", 1},
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
@@ -438,6 +438,10 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
     write(0, 0x40, 300); // GICD_SETSPI_NSR, for an interrupt that no chip has
     read(0, 0xFFC0); // where messages arrive
     read(0, state);
+    for (const std::uint32_t debugger : {+qx::MemoryAttributes::Debug, 0u}) { // only software's access is told of
+        std::uint32_t seen = 0;
+        EXPECT_EQ(chips[0].generator.read({.attributes = qx::MemoryAttributes::NonSecure | debugger}, state, {&seen, 2}), qx::Tx_Result::Ok);
+    }
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }

@@ -722,6 +722,43 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
     }
 }
 
+// They are told what software changes or does wrong, but not when a debugger does the same.
+TEST_F(GICv3IRITest, TraceToolsHearOfSoftwareOnly)
+{
+    constexpr std::uint32_t routed = 0x30;
+    constexpr std::uint64_t clearPending = pending + 0x80, ofSecure = routers + 8 * 40, ofNone = routers + 8 * 1020;
+    const char *const ofDistributor = "gic.rd_tl", *const ofCore = "gic.rd_0_0_0_0";
+    const struct {
+        const char *unit, *event;
+        std::uint32_t control;
+        std::uint64_t address;
+        bool isWrite, isNonSecure;
+    } cases[] = {
+        {ofCore, "ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState", 0, firstCore + privateFrame + enables, false, false},
+        {ofCore, "ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange", routed, firstCore + privateFrame + clearPending, true, false},
+        {ofCore, "GICv3_RegUpdated32", routed, firstCore + privateFrame + enables, true, false},
+        {ofDistributor, "ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState", 0, distributor + ofSecure, false, false},
+        {ofDistributor, "ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange", routed, distributor + clearPending + 4, true, false},
+        {ofDistributor, "ArchMsg.Warning.GICv3_MemoryMapped_SPISpecifiedOutOfRange", routed, distributor + ofNone, false, false},
+        {ofDistributor, "ArchMsg.Warning.GICv3_MemoryMapped_NSWriteToSecureInterrupt", routed, distributor + ofSecure, false, true},
+    };
+    for (const auto &[unit, event, routing, address, isWrite, isNonSecure] : cases) {
+        kq::Signal reset;
+        kq::connectPorts(reset, gic->findPort("reset"));
+        reset.drive(true); // only a reset switches affinity routing off again
+        write(distributor + control, routing);
+        std::uint64_t count = 0;
+        const kq::TraceListener listener(*tracesOf(*gic, unit).FindTraceSource(event), [&](const kq::TraceEvent &) { ++count; });
+        for (const bool isDebugger : {true, false}) {
+            qx::MemoryAttributes attributes = this->attributes(isNonSecure);
+            attributes.attributes |= isDebugger ? +qx::MemoryAttributes::Debug : 0u;
+            std::uint32_t data = 1 << 6;
+            EXPECT_EQ(isWrite ? generator.write(attributes, address, {&data, 2}) : generator.read(attributes, address, {&data, 2}), qx::Tx_Result::Ok);
+            EXPECT_EQ(count, isDebugger ? 0u : 1u) << unit << ' ' << event;
+        }
+    }
+}
+
 struct AbsentInterruptTest : GICv3IRITest {
     AbsentInterruptTest() : GICv3IRITest({{"PPI-implemented-mask", "0xFFEF"}, {"extended-ppi-count", "32"}}) {}
 };
