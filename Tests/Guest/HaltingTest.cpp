@@ -824,7 +824,7 @@ TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
 
 TEST(Halting, ADebuggerIsToldWhatItMayDo)
 {
-    constexpr std::uint32_t secureDebugDisabled = 1 << 16, wasReset = 8, stayPoweredAndReset = 3, isPowered = 1, isDoubleLocked = 0x40, caught = 0x20;
+    constexpr std::uint32_t secureDebugDisabled = 1 << 16, wasReset = 8, staysPowered = 1, stayPoweredAndReset = 3, isPowered = 1, isDoubleLocked = 0x40, caught = 0x20;
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     counting().loadInto(machine);
     machine.run(1000);
@@ -845,8 +845,26 @@ TEST(Halting, ADebuggerIsToldWhatItMayDo)
     machine.run(1000);
     EXPECT_EQ(debugger.read(EDPRSR) & wasReset, 0u);
     EXPECT_EQ(debug.getDBGPRCR(), 0u);
+    debug.setDBGPRCR(staysPowered);
+    for (const bool isLocked : {true, false}) {
+        debugger.write(OSLAR, isLocked);
+        EXPECT_EQ(debugger.read(EDPRCR) & staysPowered, isLocked ? 0 : staysPowered) << "software has asked for it";
+    }
+    debug.setDBGPRCR(0);
     debug.setOSDLR(1);
     EXPECT_EQ(debugger.read(EDPRSR), isDoubleLocked | isPowered);
+}
+
+// Debuggers of a core that is only Secure don't reach its trace buffer.
+TEST(Halting, ADebuggerIsToldWhetherItReachesTraces)
+{
+    constexpr std::uint32_t isClosed = 1 << 12;
+    for (const char *const hasSecurity : {"0", "1"})
+        for (const char *const hasTraceBuffer : {"0", "1"}) {
+            host::Machine machine("QOR_Sarn-A_MP", {{"has_el3", hasSecurity}, {"has_el2", hasSecurity}, {"has_trbe", hasTraceBuffer}});
+            ExternalDebugger debugger(machine);
+            EXPECT_EQ((debugger.read(EDPRSR) & isClosed) != 0, *hasSecurity == '0' && *hasTraceBuffer == '1') << hasSecurity << hasTraceBuffer;
+        }
 }
 
 TEST(Halting, UnitsAreIdentified)
