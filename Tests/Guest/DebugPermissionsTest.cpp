@@ -39,7 +39,7 @@ const struct {
     host::Settings settings;
     std::vector<State> states;
 } kinds[] = {
-    {"QOR_Sarnv8-A_MP", {},
+    {"QOR_Sarnv8-A_MP", {{"has_exception_trapping_form_of_vector_catch", "0"}},
      {{nonSecure, el0}, {nonSecure, user}, {nonSecure, el1}, {nonSecure, el2}, {secure, el0}, {secure, el1}, {secure, el3},
       {nonSecure | kernelIs32, supervisor}, {secure | kernelIs32, user}, {secure | kernelIs32, supervisor}}},
     {"QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}},
@@ -662,6 +662,7 @@ TEST(DebugPermissions, CaughtVectorsBelongToATable)
         return found;
     };
     const std::pair<Kind, std::vector<std::uint32_t>> cases[] = {
+        {Version80, {0, 0, 0, 0, 0, 0, 0, 1 << 26, 1 << 2, 1 << 2}}, // EL3 is in AArch64, which has no table for Monitor mode
         {Only32, {1 << 26, 1 << 26, 1 << 26, 1 << 26, 0, 1 << 2, 1 << 2, 1 << 10}},
         {FetchedVectors, {1 << 26, 1 << 26, 0, 1 << 10 | 1 << 2, 1 << 10 | 1 << 2, 1 << 10 | 1 << 2}}, // both Secure tables lie at 0
     };
