@@ -786,6 +786,14 @@ TEST(InterfacePermissions, OfSwitchesAreAskedWhereSystemRegistersAreOn)
         EXPECT_EQ(interface.interface.accessPage(page, access, {}), page == Guest) << "a guest of the Non-secure kernel, which doesn't use system registers";
         EXPECT_TRUE(interface.interface.accessPage(page, access, {.isDebugger = true})) << "debuggers always get there";
     }
+    Interface ignoring(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "1"}, {"gicv3.SRE-enable-action-on-mmap", "2"}, {"gicv3.SRE-EL3-enable-RAO", "1"}});
+    ignoring.interface.reset(true);
+    for (const bool isDebugger : {false, true}) {
+        constexpr std::uint32_t identification = 0xFC;
+        GICv3::CPUInterface::PageAccess access{identification, 4, false, 0};
+        EXPECT_TRUE(ignoring.interface.accessPage(Own, access, {.isDebugger = isDebugger}));
+        EXPECT_EQ(access.value != 0, isDebugger) << "software reads 0";
+    }
     Interface openToEL1(host::Settings{{"GICDISABLE", "0"}, {"gicv3.cpuintf-mmap-access-level", "1"}, {"gicv3.SRE-EL3-enable-RAO", "1"}, {"gicv3.SRE-EL2-enable-RAO", "1"}});
     openToEL1.interface.reset(true);
     EXPECT_EQ(openToEL1.read(kernel, iccSreEL1).handler, 0u);
