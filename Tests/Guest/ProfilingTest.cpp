@@ -23,7 +23,7 @@ namespace {
 
 constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdcrEL2{3, 4, 1, 1, 1}, pmscr{3, 0, 9, 9, 0}, pmscrEL2{3, 4, 9, 9, 0}, pmsirr{3, 0, 9, 9, 3}, pmsfcr{3, 0, 9, 9, 4}, pmblimitr{3, 0, 9, 10, 0},
     pmbptr{3, 0, 9, 10, 1}, pmbsr{3, 0, 9, 10, 3};
-constexpr std::uint64_t buffer = 0x20000, bufferEnd = 0x40000;
+constexpr std::uint64_t buffer = 0x20000, bufferEnd = 0x40000, el2 = 0x3C9, isOn = 2; // the last one is of PMSCR
 
 // One record, by the headers of its packets. An address packet comes with what kind of address it is.
 using Packets = std::map<unsigned, std::uint64_t>;
@@ -127,13 +127,23 @@ TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
     constexpr SysRegEncoding pmbidr{3, 0, 9, 10, 7};
     constexpr std::uint64_t physicalAddresses = 1 << 4, isProhibited = 1 << 4;
     constexpr std::uint8_t physicalAddress = 0xB3;
-    for (const std::uint64_t allowed : {std::uint64_t{0}, physicalAddresses}) {
-        ProfiledProgram program(0x101, 0, bufferEnd, allowed);
-        program.set(pmscr, 2 | physicalAddresses);
+    const struct {
+        std::uint64_t owner, hypervisors, guests; // the buffer's owner, and what either level asks for
+        bool hasAddresses;
+    } samples[] = {
+        {el1, 0, physicalAddresses, false}, {el1, physicalAddresses, 0, false}, {el1, physicalAddresses, physicalAddresses, true},
+        {el2, 0, physicalAddresses, false}, {el2, physicalAddresses, 0, true},
+    };
+    for (const auto &[owner, hypervisors, guests, hasAddresses] : samples) {
+        ProfiledProgram program(0x101, 0, bufferEnd, isOn | hypervisors, owner);
+        program.set(pmscr, isOn | guests);
         program.loop(1000, 1);
+        if (owner == el2)
+            program.set(pmscrEL2, 0);
         program.finish();
         const auto records = program.profile().records;
-        EXPECT_EQ(std::ranges::any_of(records, [](const Packets &record) { return record.contains(physicalAddress); }), allowed != 0);
+        EXPECT_FALSE(records.empty());
+        EXPECT_EQ(std::ranges::any_of(records, [](const Packets &record) { return record.contains(physicalAddress); }), hasAddresses) << owner << ' ' << hypervisors;
     }
     const struct {
         const char *what;
@@ -157,7 +167,7 @@ TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
 // Samples of a hypervisor don't name the process that its guest executes. Software can leave out either name.
 TEST(StatisticalProfiling, NamesTheContextOfEachLevel)
 {
-    constexpr std::uint64_t isOn = 2, withContext = 8, el2 = 0x3C9;
+    constexpr std::uint64_t withContext = 8;
     constexpr unsigned contextEL1 = 0x64, contextEL2 = 0x65;
     for (const std::uint64_t level : {el1, el2})
         for (const std::uint64_t context : {withContext, std::uint64_t{0}}) {
