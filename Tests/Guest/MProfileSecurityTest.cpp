@@ -830,6 +830,23 @@ TEST(MProfileSecurity, CallsFromHandlers)
     EXPECT_EQ(program.run(models[0]), std::to_string(1 + 11 * 16));
 }
 
+// While Non-secure code runs for a Secure handler, IPSR doesn't say which. A return from the exception faults there, but ends an NMI: otherwise, that
+// fault would lock the core up.
+TEST(MProfileSecurity, CodeThatAHandlerCallsCanEndAnNmi)
+{
+    constexpr unsigned nmi = 2;
+    SecureProgram program;
+    program.routine(SecureProgram::otherCode, [&] { program.branchTo(0xFFFFFFB8); });
+    program.handler(nmi, 0x600, [&] { program.callOther(SecureProgram::otherCode); });
+    program.otherHandlerOf(usageFault, [&] { program.code({0xE7FE}); }); // b to itself
+    program.write(otherSpace + handlerControl, 1 << 18);
+    program.write(space + interruptControl, 1u << 31);
+    host::Machine machine(models[0], {});
+    program.loadInto(machine);
+    machine.run(1000);
+    EXPECT_EQ(dynamic_cast<CoreStateM &>(machine.getCore().getState()).getExceptionNumber(), usageFault);
+}
+
 // The Non-secure state uses a system timer: its own, or the core's only one.
 TEST(MProfileSecurity, TicksForTheOtherState)
 {

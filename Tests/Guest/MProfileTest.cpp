@@ -257,6 +257,34 @@ TEST(MProfile, TakesInterruptsByPriority)
     }
 }
 
+// The handler of SysTick gives PendSV, which it has interrupted, the higher priority, and masks faults.
+TEST(MProfile, AReturnEndsTheHandlersOwnExceptionAndUnmasksFaults)
+{
+    constexpr unsigned pendSv = 14, sysTick = 15, faultmask = 19;
+    constexpr std::uint32_t interruptControl = MProfileProgram::systemControl + 0xD04, priorities = MProfileProgram::systemControl + 0xD20;
+    for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"}) {
+        MProfileProgram program;
+        program.handler(sysTick, 0x600, [&] {
+            program.write(priorities, 0xE0u << 24);
+            program.mov(0, 1);
+            program.msr(faultmask, 0);
+            program.returnToCaller();
+        });
+        program.handler(pendSv, 0x700, [&] {
+            program.write(interruptControl, 1 << 26);
+            program.code({0xF3BF, 0x8F6F}); // isb
+            program.read(0, MProfileProgram::handlerControl);
+            program.mrs(1, faultmask);
+            program.code({0x0A80, 0x1840}); // lsrs r0, #10; adds r0, r0, r1
+            program.exit(0);
+        });
+        program.write(priorities, 0xE0 << 16);
+        program.write(interruptControl, 1 << 28);
+        program.code({0xF3BF, 0x8F6F, 0xE7FE}); // isb; b to itself
+        EXPECT_EQ(program.run(model), "1") << model << ": PendSV is active, SysTick isn't, and FAULTMASK is 0";
+    }
+}
+
 TEST(MProfile, MasksAndUnmasksInterrupts)
 {
     MProfileProgram program;
