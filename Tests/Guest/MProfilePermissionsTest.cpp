@@ -1022,6 +1022,22 @@ TEST(MProfilePermissions, DebuggersHaltApplicationsThatAreOpenToThem)
     }
 }
 
+// Software asks for debug exceptions, but catching vectors is for debuggers that halt the core.
+TEST(MProfilePermissions, OnlyDebuggersCatchExceptions)
+{
+    constexpr std::uint32_t SHPR1 = 0xED18, enablesMonitor = 1 << 16, catchesUndefined = 1 << 7, isCaught = 1 << 3;
+    constexpr std::uint16_t undefined = 0xDE00;
+    for (const bool hasDebugger : {false, true}) {
+        Trial trial(Plovo);
+        trial.begin(users[0]);
+        trial.machine.write(trial.core.getCurrentPC(), &undefined, sizeof undefined);
+        trial.apply({{SHCSR, 1 << 18}, {SHPR1, 0xE0 << 16}, {DEMCR, enablesMonitor | catchesUndefined}, {DHCSR, haltingKey | hasDebugger}});
+        trial.machine.run(1);
+        EXPECT_EQ(trial.core.getExceptionNumber(), 6u);
+        EXPECT_EQ(trial.read(DFSR), hasDebugger ? isCaught : 0);
+    }
+}
+
 // While a core is halted that only opens applications to debuggers, these can go on in the other state if an application runs there, too.
 TEST(MProfilePermissions, DebuggersOfApplicationsEnterNoPrivilegedState)
 {

@@ -328,6 +328,7 @@ TEST(MProfilePlatform, KeepsErrorRecords)
 
 TEST(MProfilePlatform, ReachesCoprocessors)
 {
+    constexpr unsigned mspLimit = 10;
     const host::Settings ofProduct{{"CPIF", "1"}, {"CPSPRESENT", "4"}};
     const struct {
         const char *model;
@@ -347,6 +348,8 @@ TEST(MProfilePlatform, ReachesCoprocessors)
             program.exit(0);
         });
         program.write(space + 0xD88, access); // CPACR
+        program.mov(0, MProfileProgram::stackTop - 32); // room for an exception
+        program.msr(mspLimit, 0);                       // only instructions that move the stack pointer obey it
         program.data(0x9000, 10);
         program.data(0x9004, 20);
         program.mov(0, 0);
