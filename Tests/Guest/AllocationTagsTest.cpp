@@ -216,34 +216,39 @@ TEST(AllocationTags, BlocksAreSetWithTheirTags)
     EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}}), "33");
 }
 
-// SETG instructions set tags in pieces of any size, but none in memory that they may not write.
+// SETG instructions set tags in pieces of any size, but none in memory that they may not write, nor in parts of granules.
 TEST(AllocationTags, AreThoseOfWholeBlocksOrOfNothing)
 {
     constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
-    constexpr unsigned size = 0x100;
-    for (const bool isForUser : {false, true}) {
+    constexpr unsigned size = 0x100, faults = 16;
+    const struct {
+        bool isForUser;
+        unsigned offset, size, outcome; // the last tag, and whether there was a fault
+    } cases[] = {{false, 0, size, 7}, {true, 0, size, faults}, {false, 8, size, faults}, {false, 0, size + 8, faults}, {false, 8, 0, 0}};
+    for (const auto &[isForUser, offset, length, outcome] : cases) {
         TaggedProgram program(0);
         const std::uint64_t start = program.here();
         program.at(vectorsEL3 + fromLowerLevel);
         program.set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1 << 26 | 1ull << 38);
         program.set(hcrxEL2, 1 << 11);
         program.eret();
-        const auto exitWithLastTag = [&program] {
+        const auto exitWithLastTag = [&program](std::uint64_t fault) {
             program.mov(9, buffer + size - 16);
+            program.mov(5, fault << 56);
             program.loadTag(5, 9);
-            program.extract(5, 5, 56, 4);
+            program.extract(5, 5, 56, 8);
             program.exit(5);
         };
         program.at(vectorsEL1 + fromSameLevel);
-        exitWithLastTag();
+        exitWithLastTag(faults);
         program.at(start);
         program.smc(0);
-        program.mov(9, TaggedProgram::tagged(7, buffer));
-        program.mov(10, size);
+        program.mov(9, TaggedProgram::tagged(7, buffer + offset));
+        program.mov(10, length);
         for (const std::uint32_t part : {0, 1, 2})
             program.word(0x1DC00400 | 31 << 16 | part << 14 | isForUser << 12 | 10 << 5 | 9);
-        exitWithLastTag();
-        EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}, {"mops_set_block_size", "41"}, {"mops_set_pre_size", "100"}}), isForUser ? "0" : "7");
+        exitWithLastTag(0);
+        EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}, {"mops_set_block_size", "41"}, {"mops_set_pre_size", "100"}}), std::to_string(outcome)) << isForUser << ' ' << offset << ' ' << length;
     }
 }
 
