@@ -3,9 +3,11 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/ComponentTraces.h"
+#include "Debug/DebugAccess.h"
 #include "EnvironmentSetting.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/FrequencyMultiplier.h"
@@ -877,7 +879,7 @@ TEST(Timers, SomeNeverExpire)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "3") << reason;
     }
     constexpr std::uint64_t pendingInterrupts = 0x2C010200; // GICD_ISPENDR0
-    for (const auto &[later, isPending] : {std::pair{secureHypervisor, "1"}, {std::uint64_t{nonSecure | lowerIsAArch64}, "0"}}) {
+    for (const auto &[later, isPending] : {std::pair{secureHypervisor, 1u}, {std::uint64_t{nonSecure | lowerIsAArch64}, 0u}}) {
         GuestProgram program;
         program.set(scrEL3, secureHypervisor);
         program.set(cnthpsCtl, 1);
@@ -887,7 +889,13 @@ TEST(Timers, SomeNeverExpire)
         program.word(0xB9400025); // ldr w5, [x1]
         program.extract(5, 5, 20, 1);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}, {"GICDISABLE", "0"}}), isPending) << "that of a Secure hypervisor, SCR_EL3 " << later;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}, {"GICDISABLE", "0"}});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, isPending) << "that of a Secure hypervisor, SCR_EL3 " << later;
+        const DebugAccess access(machine.getCore().getState());
+        std::uint64_t control = 0;
+        machine.getCore().getSystemRegisters().readRuvelRegister(cnthpsCtl.key(), control);
+        EXPECT_EQ(control >> 2 & 1, isPending) << "as debuggers see it, SCR_EL3 " << later;
     }
 }
 
