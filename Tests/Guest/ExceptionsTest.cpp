@@ -654,6 +654,8 @@ TEST(Exceptions, OnlyTheMonitorGetsExternalAbortsAsErrors)
         program.at(vector);
         program.mov(5, 1);
         program.exit(5);
+        program.at(vector ^ errorVector);
+        program.exit(31);
         program.at(start);
         program.mov(4, nowhere);
         program.load(5, 4);
