@@ -16,6 +16,20 @@ constexpr std::uint32_t space = MProfileProgram::systemControl, interruptControl
 constexpr unsigned control = 20, mspLimit = 10, msp = 8, hardFault = 3, usageFault = 6, supervisorCall = 11, pendSv = 14;
 constexpr const char *mainlines[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"};
 
+// Has just dropped its privileges. R4 has the place of a register that it may no longer read: then it ends with 3.
+struct Application : MProfileProgram {
+    Application()
+    {
+        handler(hardFault, 0x600, [&] {
+            mov(0, 3);
+            exit(0);
+        });
+        mov(4, space + 0xD00);
+        mov(0, 1);
+        msr(control, 0);
+    }
+};
+
 }
 
 // When software drops its privileges, the next instruction still has them. So a routine in privileged memory can return afterwards.
@@ -24,14 +38,7 @@ TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
     constexpr std::uint16_t load = 0x6822, nop = 0xBF00; // ldr r2, [r4]
     for (const char *const model : mainlines)
         for (const bool isNext : {true, false}) {
-            MProfileProgram program;
-            program.handler(hardFault, 0x600, [&] {
-                program.mov(0, 3);
-                program.exit(0);
-            });
-            program.mov(4, space + 0xD00);
-            program.mov(0, 1);
-            program.msr(control, 0);
+            Application program;
             program.code({isNext ? load : nop, isNext ? nop : load});
             program.mov(0, 7);
             program.exit(0);
@@ -47,14 +54,7 @@ TEST(MProfileRules, ApplicationsGetNoPrivilegesByWritingRegisters)
     constexpr const char *refused = "3", *allowed = "1";
     const std::tuple<const char *, unsigned, const char *> cases[] = {{"1", control, refused}, {"1", stackOfNonSecure, refused}, {"0", control, allowed}};
     for (const auto &[hasApplications, special, outcome] : cases) {
-        MProfileProgram program;
-        program.handler(hardFault, 0x600, [&] {
-            program.mov(0, 3);
-            program.exit(0);
-        });
-        program.mov(4, space + 0xD00);
-        program.mov(0, 1);
-        program.msr(control, 0);
+        Application program;
         program.code({0xBF00}); // nop
         program.msr(special, 0);
         program.load(2, 4);
