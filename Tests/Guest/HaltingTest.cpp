@@ -855,15 +855,17 @@ TEST(Halting, ADebuggerIsToldWhatItMayDo)
     EXPECT_EQ(debugger.read(EDPRSR), isDoubleLocked | isPowered);
 }
 
-// Debuggers of a core that is only Secure don't reach its trace buffer.
+// Debuggers of a core that is only Secure don't reach its trace buffer. EL3 can also close it to them.
 TEST(Halting, ADebuggerIsToldWhetherItReachesTraces)
 {
-    constexpr std::uint32_t isClosed = 1 << 12;
+    constexpr std::uint32_t isClosed = 1 << 12, closesTraces = 1 << 22;
     for (const char *const hasSecurity : {"0", "1"})
         for (const char *const hasTraceBuffer : {"0", "1"}) {
             host::Machine machine("QOR_Sarn-A_MP", {{"has_el3", hasSecurity}, {"has_el2", hasSecurity}, {"has_trbe", hasTraceBuffer}});
             ExternalDebugger debugger(machine);
             EXPECT_EQ((debugger.read(EDPRSR) & isClosed) != 0, *hasSecurity == '0' && *hasTraceBuffer == '1') << hasSecurity << hasTraceBuffer;
+            dynamic_cast<CoreStateRuvel &>(machine.getCore().getState()).writeMdcrEl3(closesTraces);
+            EXPECT_EQ((debugger.read(EDPRSR) & isClosed) != 0, *hasTraceBuffer == '1') << hasSecurity << hasTraceBuffer;
         }
 }
 
