@@ -180,7 +180,7 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
     constexpr SysRegEncoding esrEL3{3, 6, 5, 2, 0};
     NestedProgram program(nv | nv2, {{vncrEL2, nowhere}, {scrEL3, nonSecure | lowerIsAArch64 | monitorTakesAborts}});
     program.exitWith(vectorsEL3 + fromLowerLevel, esrEL3, 26, 6);
-    program.msr(tpidrEL2, 5);
+    program.mrs(5, tpidrEL2);
     program.exit(5);
     EXPECT_EQ(program.outcome(), std::to_string(0x24)) << "EL3 takes external aborts";
 }
