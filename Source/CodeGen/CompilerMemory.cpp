@@ -118,8 +118,7 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
         page = {};
-    KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isReadOnly = !isStore,
-                   .bytes = static_cast<std::int32_t>(bytes)};
+    KeptPage found{.base = address.base.id, .distance = access.distance, .isReadOnly = !isStore, .bytes = static_cast<std::int32_t>(bytes)};
     const std::int32_t behindFirst = access.distance - page.distance;
     const auto behindThis = [&](KeptPage kept) {
         kept.pass(currentOpcode);

@@ -10,10 +10,10 @@
 // first one.
 
 struct KeptPage::PlainAccess {
-    std::uint32_t base;
+    RegisterId base;
     bool isRead = false, movesBase = false;
-    std::int32_t offset = 0;         // the constant in the instruction; if movesBase is set, the base moves by it
-    std::uint32_t loaded[2]{32, 32}; // the general registers that it loads; 32: none
+    std::int32_t offset = 0;                         // the constant in the instruction; if movesBase is set, the base moves by it
+    RegisterId loaded[2]{guest::zero, guest::zero}; // the general registers that it loads
     bool hasOffsetInRegister = false;
 };
 
@@ -21,7 +21,12 @@ namespace {
 
 using PlainAccess = KeptPage::PlainAccess;
 
-constexpr std::uint32_t zeroRegister = 31;
+// The general register that a field of an instruction names. 31 stands for the zero register or the stack pointer.
+RegisterId registerAt(std::uint32_t word, unsigned bit, RegisterId last)
+{
+    const std::uint32_t number = extractBits(word, bit + 4, bit);
+    return number == 31 ? last : guest::x0 + number;
+}
 
 bool isLoadOrStore(std::uint32_t word)
 {
@@ -33,14 +38,15 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
 {
     const bool isVector = testBit(word, 26);
     const std::uint32_t family = extractBits(word, 29, 27), size = extractBits(word, 31, 30);
-    PlainAccess access{.base = extractBits(word, 9, 5)};
+    PlainAccess access{.base = registerAt(word, 5, guest::sp)};
     if (family == 0b101) {
         access.isRead = testBit(word, 22);
         if (size == 1 && !isVector && !access.isRead) // STGP
             return {};
         access.movesBase = testBit(word, 23);
         access.offset = extractSigned(word, 21, 15) * (isVector ? 4 << size : size == 2 ? 8 : 4);
-        access.loaded[1] = extractBits(word, 14, 10);
+        if (access.isRead && !isVector)
+            access.loaded[1] = registerAt(word, 10, guest::zero);
     } else if (family == 0b111) {
         const std::uint32_t operation = extractBits(word, 23, 22), mode = extractBits(word, 11, 10);
         access.isRead = isVector ? testBit(word, 22) : operation != 0;
@@ -61,9 +67,7 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
         return {};
     }
     if (access.isRead && !isVector)
-        access.loaded[0] = extractBits(word, 4, 0);
-    else
-        access.loaded[1] = 32;
+        access.loaded[0] = registerAt(word, 0, guest::zero);
     return access;
 }
 
@@ -80,8 +84,7 @@ void KeptPage::passAny(std::uint32_t word)
 
 void KeptPage::passAccess(const std::optional<PlainAccess> &access)
 {
-    const auto isLoaded = [&](std::uint32_t number) { return number == base && number != zeroRegister; };
-    if (!access || isLoaded(access->loaded[0]) || isLoaded(access->loaded[1]))
+    if (!access || access->loaded[0] == base || access->loaded[1] == base)
         base = none;
     else if (access->movesBase && access->base == base)
         distance -= access->offset;
@@ -95,16 +98,16 @@ void KeptPage::passCalculation(std::uint32_t word)
     const bool isKnown = constants >> 3 == 0b100 ? constants != sumWithTag && !isInsertion : extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources;
     if (!isKnown && !isConditionalBranch(word)) // a conditional branch changes nothing where it isn't taken
         base = none;
-    if (!isKnown || extractBits(word, 4, 0) != base)
+    if (!isKnown)
         return;
     const bool setsFlags = testBit(word, 29), isExtendedSum = extractBits(word, 28, 24) == 0b01011 && testBit(word, 21);
     const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
-    if (base == zeroRegister && !mayMoveStack)
+    if (registerAt(word, 0, mayMoveStack ? guest::sp : guest::zero) != base)
         return;
     // A sum of 32 bits clears the register's upper half, and a constant that is shifted by 12 moves the base by whole pages.
     const bool mayStayInPage = testBit(word, 31) && !testBit(word, 22);
     const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
-    if (constants == sum && extractBits(word, 9, 5) == base && mayStayInPage)
+    if (constants == sum && registerAt(word, 5, guest::sp) == base && mayStayInPage)
         distance -= testBit(word, 30) ? -moved : moved;
     else
         base = none;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Features/RegisterId.h"
+
 #include <cstdint>
 #include <optional>
 
@@ -8,8 +10,8 @@ class TranslationHolder;
 // Most accesses come in groups with the same base register: to members of an object, or places on the stack. The first access of a group
 // finds the page of memory, and the code keeps its place in the host; the next ones only check whether they are in the same page.
 struct KeptPage {
-    static constexpr std::uint32_t none = 32;
-    std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
+    static constexpr RegisterId none = guest::zero;
+    RegisterId base = none;
     std::int32_t distance = 0;  // from the register's current value to the address of the first access
     bool isReadOnly = false;    // all accesses only read the page; otherwise it can be written as well
     std::int32_t bytes = 0;     // size of the first access: translated code keeps where it ends in the page

@@ -7,10 +7,11 @@
 TEST(KeptPage, FollowsItsBase)
 {
     constexpr std::int32_t before = 64, lost = -1;
-    constexpr std::uint32_t x9 = 9, stackPointer = 31;
+    constexpr RegisterId x9 = guest::x0 + 9, stackPointer = guest::sp;
     const struct {
         const char *instruction;
-        std::uint32_t word, base;
+        std::uint32_t word;
+        RegisterId base;
         std::int32_t distance;
     } cases[] = {
         {"add x9, x9, #8", 0x91002129, x9, before - 8},
