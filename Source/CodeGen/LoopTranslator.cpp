@@ -301,9 +301,9 @@ const std::uint8_t *LoopTranslator::write(TranslationHolder &newHolder, const Wa
     holder = &newHolder;
     ways = newWays;
     followFlags({});
-    // Ordinary code may come to its branch without having executed the step that sets the flags. Then the loop expects them in the core
-    // state.
-    if (const int setter = flagsAt[0].setter; setter >= 0 && steps[setter].address < straightFrom)
+    // The flags at the entry may be from before the loop, or ordinary code may come to its branch without having executed the step that
+    // sets them. Then the loop expects them in the core state.
+    if (const int setter = flagsAt[0].setter; setter < 0 || steps[setter].address < straightFrom)
         followFlags({FlagState::stored});
     followBytes();
     chooseRegisters();
