@@ -458,6 +458,7 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
 
 void Compiler::undefinedInstruction()
 {
+    finishSeries();
     if (trapMode & ReportTrap)
         callCore(reportSkippedInstruction, static_cast<std::uint32_t>(currentPc), currentOpcode);
     if (!(trapMode & TakeTrap))

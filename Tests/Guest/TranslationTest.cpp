@@ -1172,6 +1172,24 @@ TEST(TranslatedBlocks, AreExactInEveryPosition)
     }
 }
 
+// The results of floating-point calculations are stored together, also where an undefined instruction ends them.
+TEST(TranslatedBlocks, HaveCalculatedBeforeUndefinedInstructions)
+{
+    constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
+    LeveledProgram program;
+    program.set(cpacr, 3 << 20);
+    program.isb();
+    program.mov(0, 0x3FF0000000000000); // 1.0
+    program.word(0x9E670000);           // fmov d0, x0
+    program.word(0x1E602800);           // fadd d0, d0, d0
+    program.word(0x4FF65818);           // like fmls by an element
+    program.at(vectorsEL1 + fromSameLevel);
+    program.word(0x9E660005); // fmov x5, d0
+    program.extract(5, 5, 62, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "1");
+}
+
 // A loop that runs often is translated as a whole. This one compares only on one of two ways out, and is left by the other.
 TEST(TranslatedBlocks, LeaveTheFlagsFromBeforeALoop)
 {
