@@ -490,6 +490,26 @@ TEST(MProfileVectors, ReduceToGeneralRegisters)
     }
 }
 
+// In a loop over an array, LR has the number of elements that are left. An instruction may change it between its beats.
+TEST(MProfileVectors, ReduceAsManyElementsAsWereLeft)
+{
+    for (const std::uint32_t reduction : {0xFEF1EF00u, 0xFEF0EF00u}) { // vaddv.u8 lr, q0; vmladav.u8 lr, q0, q0
+        VectorProgram program;
+        program.mov(0, 9);
+        program.word(0xEF800E51); // vmov.i8 q0, #1
+        program.word(0xF000E001); // dlstp.8 lr, r0
+        program.word(reduction);
+        program.code({0x4674}); // mov r4, lr
+        program.exit(4);
+        for (const std::uint64_t turn : {10'000, 1}) {
+            host::Machine machine(model, {});
+            machine.setSliceLength(turn);
+            program.loadInto(machine);
+            EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "9") << std::hex << reduction << ", in turns of " << turn;
+        }
+    }
+}
+
 TEST(MProfileVectors, CompareWithZero)
 {
     constexpr std::uint32_t equal = 0xFE210F4F, notEqual = 0xFE210FCF; // vcmp.i32 q0, zr

@@ -171,6 +171,7 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
         serializer.field("vpr", &vectors->predicates);
         vectors->isPaid = vectors->isPaid && serializer.is_saving();
         laterField(serializer, "paid_vector", vectors->isPaid);
+        laterField(serializer, "vector_loop_count", vectors->loopCount);
     }
     serializer.start_array("dovo_d", nullptr);
     for (unsigned number = 0; number < 16; ++number)

@@ -144,6 +144,7 @@ std::uint32_t VectorUnit::executeWhole(CoreState *core, std::uint64_t encodingAn
     // the guest's.
     if (entry.accessesMemory && state.scheduler->annotatesTime())
         return MemoryFault;
+    unit.loopCount = state.r[14];
     VectorExecution execution{.unit = unit, .core = state, .word = static_cast<std::uint32_t>(encodingAndWord), .active = allBytes, .onlyHostMemory = entry.accessesMemory};
     const std::uint32_t stop = entry.function(execution);
     if (unit.predicates & Blocks) // The instruction has begun a VPT block.
@@ -177,6 +178,8 @@ std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
 {
     const auto [function, accessesMemory] = entry;
     VectorExecution execution{*this, core, word};
+    if (!core.isVectorUnderWay())
+        loopCount = core.r[14];
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
     if (isTraced() && !execution.beat)
@@ -317,8 +320,8 @@ std::uint32_t VectorUnit::activeBytes(unsigned beat, unsigned end, bool obeysBlo
         active &= lower | upper;
     }
     const std::uint32_t tail = core.fpscrControl & TailMask;
-    if (tail < NoTail && core.r[14] <= 16u >> (tail >> TailShift) && core.isFloatingPointActive())
-        active &= (1u << (core.r[14] << (tail >> TailShift))) - 1;
+    if (tail < NoTail && loopCount <= 16u >> (tail >> TailShift) && core.isFloatingPointActive())
+        active &= (1u << (loopCount << (tail >> TailShift))) - 1;
     return active;
 }
 

@@ -69,6 +69,7 @@ public:
     void setLoopTail(std::uint32_t size);
     // LETP: whether there is another turn
     std::uint32_t endLoop();
+    std::uint32_t loopCount = 0; // LR when the current instruction has begun, which may change it in each beat
 
     // --- The beats that an interrupted instruction has finished, as the program status shows them
     std::uint32_t getProgress(std::uint32_t address) const { return progress && address == interruptedAt ? progress : 0; }
