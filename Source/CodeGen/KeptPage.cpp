@@ -12,7 +12,7 @@
 struct KeptPage::PlainAccess {
     RegisterId base;
     bool isRead = false, movesBase = false;
-    std::int32_t offset = 0;                         // the constant in the instruction; if movesBase is set, the base moves by it
+    std::int32_t offset = 0;                        // the constant in the instruction; if movesBase is set, the base moves by it
     RegisterId loaded[2]{guest::zero, guest::zero}; // the general registers that it loads
     bool hasOffsetInRegister = false;
 };
