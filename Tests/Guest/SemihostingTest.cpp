@@ -1,7 +1,7 @@
 // Tests the calls by which programs use files, the console and the clock of the host (semihosting).
 
 #include "Debug/AttachedDebugger.h"
-#include "Guest/GuestProgram.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -81,6 +81,40 @@ TEST(Semihosting, HandlesAreTheGuestsOwn)
             EXPECT_GE(::fcntl(file, F_GETFD), 0) << file;
         }
     ::close(ours);
+}
+
+// Operating systems move programs between cores, also while they have files open.
+TEST(Semihosting, HandlesAreTheSameOnAllCores)
+{
+    using Program = SemihostingProgram;
+    constexpr std::uint64_t second = 0x1000, handle = 0x9000, isClosed = 0x9008;
+    Program program;
+    program.mrs(6, {3, 0, 0, 0, 5}); // MPIDR_EL1
+    program.extract(6, 6, 0, 8);
+    program.branchUnlessZero(6, second);
+    program.open(":semihosting-features", 0, 20); // begins with "SHFB"
+    program.mov(9, handle);
+    program.store(20, 9);
+    program.mov(9, isClosed);
+    const std::uint64_t wait = program.here();
+    program.load(6, 9);
+    program.branchIfZero(6, wait);
+    program.callWith(Program::Read, 20, {Program::buffer + 1, 1}); // fails
+    program.mov(2, Program::buffer);
+    program.load(21, 2);
+    program.add(21, 21, 19);
+    program.exit(21);
+
+    program.at(second);
+    program.mov(9, handle);
+    program.load(20, 9);
+    program.branchIfZero(20, second);
+    program.callWith(Program::Read, 20, {Program::buffer, 1});
+    program.callWith(Program::Close, 20, {});
+    program.mov(9, isClosed);
+    program.store(20, 9);
+    program.branch(program.here());
+    EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}}), std::to_string('S' - 1));
 }
 
 TEST(Semihosting, TellsCLibrariesOfTheExtendedExitAndTheStreamForErrors)

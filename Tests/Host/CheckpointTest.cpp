@@ -1841,6 +1841,7 @@ TEST(Checkpoint, OfTheVersionOfDecember2026GoesOn)
     } cases[] = {
         {"everything", "QOR_Sarn-A_MP", everything}, {"timed", model, twoCores, "0"}, {"vindar", "QOR_Vindar", {{"NUM_CORES", "2"}}, "1", 989},
         {"dabro", "QOR_Pravo-DabroMPx1"},            {"lurvo", "QOR_PravoLurvo"},     {"plovo", "QOR_Pravo-Plovo", {{"MVE", "2"}}},
+        {"files", model, {{"NUM_CORES", "2"}}}, // each core has a file open, by the same handle
     };
     for (const auto &test : cases) {
         SCOPED_TRACE(test.name);

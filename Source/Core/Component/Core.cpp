@@ -89,7 +89,7 @@ Core::~Core()
 void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName)
 {
     resetInputs = inputs;
-    semiHost = std::make_unique<SemiHost>(semihosting, consoleName);
+    semiHost = std::make_unique<SemiHost>(semihosting, consoleName, owner.getSimulationContext());
 }
 
 void Core::setResetInput(bool CoreResetInputs::*input, bool level)

@@ -128,7 +128,7 @@ std::string readWhole(int file, const std::string &name)
 
 } // namespace
 
-SemiHost::SemiHost(const SemiHostConfig &config, const std::string &consoleName)
+SemiHost::SemiHost(const SemiHostConfig &config, const std::string &consoleName, kq::SimulationContext *context)
     : config(config)
     , exitTrace("ArchMsg.Error.exit_code",
                 "DISPLAY exit code: %{EXITCODE} component kind: %{KIND} reason: %{REASON}",
@@ -136,11 +136,16 @@ SemiHost::SemiHost(const SemiHostConfig &config, const std::string &consoleName)
                  {"KIND", "Component kind that invoked the exit code trace"},
                  {"REASON", "Reason why the exit code trace was invoked (optional)"}})
     , io(std::make_unique<SemiHostIO>(config.prefix ? consoleName : "", idleInterval, [this] { return mayWait(); }))
+    , filesOfCores(context)
 {
+    filesOfCores->push_back(&files);
 }
 
 SemiHost::~SemiHost()
 {
+    std::erase(*filesOfCores, &files);
+    if (!filesOfCores->empty()) // another cluster goes on
+        filesOfCores->front()->merge(files);
     closeFiles();
 }
 
@@ -219,11 +224,23 @@ std::string SemiHost::readText(std::uint64_t address) const
     return text;
 }
 
-// The host's descriptor of a file that the guest has open; -1, which no host operation accepts, for all else.
-int SemiHost::fileOf(std::uint64_t handle) const
+// The files among which is the one with this handle, if it is open. In older checkpoints, each core can have another file by the same handle:
+// its own one counts.
+SemiHost::Files &SemiHost::filesWith(std::uint64_t handle)
 {
-    const auto found = files.find(handle);
-    return found == files.end() ? -1 : found->second.descriptor;
+    if (!files.contains(handle))
+        for (Files *const others : *filesOfCores)
+            if (others->contains(handle))
+                return *others;
+    return files;
+}
+
+// The host's descriptor of a file that the guest has open; -1, which no host operation accepts, for all else.
+int SemiHost::fileOf(std::uint64_t handle)
+{
+    const Files &among = filesWith(handle);
+    const auto found = among.find(handle);
+    return found == among.end() ? -1 : found->second.descriptor;
 }
 
 std::uint64_t SemiHost::saveError(std::int64_t result)
@@ -399,9 +416,9 @@ std::uint64_t SemiHost::open()
     if (descriptor < 0)
         return failure;
     std::uint64_t handle = FirstFile;
-    while (files.contains(handle))
+    while (fileOf(handle) >= 0)
         ++handle;
-    files[handle] = {descriptor, path, access[mode / 2]};
+    (*filesOfCores->front())[handle] = {descriptor, path, access[mode / 2]};
     return handle;
 }
 
@@ -411,7 +428,7 @@ std::uint64_t SemiHost::close()
     if (handle >= StandardInput && handle <= StandardError)
         return 0;
     const std::uint64_t result = saveError(::close(fileOf(handle)));
-    files.erase(handle);
+    filesWith(handle).erase(handle);
     return result;
 }
 

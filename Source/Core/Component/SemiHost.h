@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Component/SemiHostConfig.h"
+#include "Framework/SimulationSingleton.h"
 #include "Framework/TraceSource.h"
 
 #include <chrono>
@@ -21,6 +22,7 @@ class SerializationInterface;
 }
 namespace kq {
 class ComponentTrace;
+class SimulationContext;
 }
 
 // Lets the guest use the host's console, files, clock and command line, and end the simulation.
@@ -28,7 +30,7 @@ class ComponentTrace;
 class SemiHost {
 public:
     // consoleName starts each line that the core prints, if the configuration asks for that.
-    SemiHost(const SemiHostConfig &config, const std::string &consoleName);
+    SemiHost(const SemiHostConfig &config, const std::string &consoleName, kq::SimulationContext *context);
     ~SemiHost();
 
     void setConsole(SemiHostConsole *console);
@@ -69,7 +71,14 @@ private:
     void writeParameter(unsigned index, std::uint64_t value);
     std::string readString(std::uint64_t address, std::uint64_t length) const;
     std::string readText(std::uint64_t address) const;
-    int fileOf(std::uint64_t handle) const;
+    struct File {
+        int descriptor = -1; // the host's
+        std::string path;
+        std::int32_t access = 0; // flags of open()
+    };
+    using Files = std::map<std::uint64_t, File>; // by the guest's handle, so that it can't use other descriptors of the host
+    Files &filesWith(std::uint64_t handle);
+    int fileOf(std::uint64_t handle);
 
     std::uint64_t open();
     std::uint64_t close();
@@ -95,10 +104,8 @@ private:
     bool isContinued = false; // the last call has yet to be completed
     bool programEnded = false;
     std::vector<std::string> temporaryNames; // by the guest's identifier
-    struct File {
-        int descriptor = -1; // the host's
-        std::string path;
-        std::int32_t access = 0; // flags of open()
-    };
-    std::map<std::uint64_t, File> files; // by the guest's handle, so that it can't use other descriptors of the host
+    // Operating systems move programs between cores, also while they have files open. So the first core of the simulation keeps the files of
+    // all. Others only have some if an older checkpoint was restored.
+    kq::SimulationSingleton<std::vector<Files *>> filesOfCores;
+    Files files;
 };
