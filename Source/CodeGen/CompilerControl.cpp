@@ -414,7 +414,9 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
             to.jump(HostCondition::Equal, begin);
             loadAddress(to, rcx, currentPc);
             to.mov(variable(&target.address), rcx);
-            to.mov(variable(&target.budget), tickBudget);
+            to.mov(rcx, variable(&state.countBase));
+            to.sub(rcx, tickBudget);
+            to.mov(variable(&target.count), rcx);
             to.mov(cl, type);
             to.mov(variable(&target.type), cl);
         }

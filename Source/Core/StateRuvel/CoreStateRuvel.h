@@ -221,7 +221,7 @@ public:
     // If the target of an indirect branch takes an exception itself, the branch type is saved, although the target has already cleared it.
     struct {
         std::uint64_t address = 0;
-        std::int64_t budget = 0; // turn.remaining when the target began
+        std::uint64_t count = 0; // of instructions, when the target began
         std::uint8_t type = 0;
     } branchTarget;
     std::uint32_t getSavedBranchType() const;

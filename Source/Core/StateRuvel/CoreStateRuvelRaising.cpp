@@ -362,17 +362,16 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
         allowedTypes |= 1u << 3;
     if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))
         return 1;
-    branchTarget = {pc, turn.remaining, branchType};
+    branchTarget = {pc, instructionCount, branchType};
     acceptBranchType();
     return 0;
 }
 
 // The branch type that an exception at the PC saves. If the branch target has just begun, that is the type that it has cleared. A loop may
-// come back to the target, but not within the time of one instruction.
+// come back to the target, but not within one instruction.
 std::uint32_t CoreStateRuvel::getSavedBranchType() const
 {
-    const std::int64_t passed = branchTarget.budget - turn.remaining;
-    const bool isTarget = pc == branchTarget.address && passed >= 0 && passed <= static_cast<std::int64_t>(getInstructionCost());
+    const bool isTarget = pc == branchTarget.address && instructionCount - branchTarget.count <= 1;
     return branchType || !isTarget ? branchType : branchTarget.type;
 }
 
