@@ -26,6 +26,7 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         {"nop.w with a bit that should be zero doesn't exist", "QOR_Pravo-Gadrel", t32, 0xF3AFA000, replaced},
         {"blx pc does nothing", "QOR_Pravo-Gumbra", t32, 0x47F8, ""},
         {"mcr with the pc does nothing", "QOR_Pravo-Halvo", a32, 0xEE01FF10, "checkSignals()"},
+        {"mrc to the pc does nothing", "QOR_Pravo-Gumbra", t32, 0xEE11FF10, ""},
         {"mcr with the pc doesn't exist", "QOR_Pravo-Folby", a32, 0xEE01FF10, "undefinedInstruction(); checkSignals()"},
         {"mul pc, r0, r1 has no result", "QOR_Pravo-Gadrel", a32, 0xE00F0190, "multiply(0, 0, t0, r0, r1, zr)"},
         {"mul pc, r0, r1 doesn't exist", "QOR_Kavlo-Kiplo", a32, 0xE00F0190, replaced},
