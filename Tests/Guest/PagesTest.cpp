@@ -5,7 +5,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <set>
 #include <string_view>
 #include <vector>
@@ -146,6 +145,8 @@ public:
         : LevelTrial(cores[kind].model, cores[kind].settings, controls)
         , states(cores[kind].states)
     {
+        allowChangesOf(descriptors);
+        allowChangeOf("PSTATE");
     }
 
     std::string endsOf(const Row &row)
@@ -186,7 +187,7 @@ private:
     char endOf(char access, std::uint32_t status, std::set<unsigned> &reasons)
     {
         const bool is32 = status & 0x10;
-        const auto &[name, a64, a32] = *std::ranges::find(accesses, access, [](const auto &each) { return each.name; });
+        const auto &[name, a64, a32] = rowNamed(accesses, access);
         const std::uint32_t instruction = is32 ? a32 : a64;
         const std::uint64_t start = instruction ? code : page, nop = is32 ? 0xE320F000 : 0xD503201F, contents = nop << 32 | nop;
         machine.write(code, &instruction, sizeof instruction);

@@ -12,6 +12,7 @@
 #include <array>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <span>
 #include <string_view>
@@ -312,6 +313,9 @@ public:
     {
         const std::vector<std::uint32_t> handlers(8, 0xEAFFFFFE); // for cores whose vectors are at address 0: without code there, the machine stops
         machine.write(0, handlers.data(), handlers.size() * sizeof handlers[0]);
+        allowChangesOf(classicControls);
+        allowChangesOf(watchers);
+        allowChangeOf("CP15SDISABLE");
         if (kind == Bluvo)
             coprocessor.emplace(machine, 2);
     }
@@ -409,7 +413,7 @@ public:
     {
         const std::uint32_t branchToItself = isAArch32() ? 0xEAFFFFFE : 0x14000000;
         machine.write(code, &branchToItself, sizeof branchToItself);
-        const auto reg = std::ranges::find(findings, watch.finding, [](const auto &finding) { return finding.name; })->reg;
+        const SysRegEncoding reg = rowNamed(findings, watch.finding).reg;
         return forEachLevel([&](const LevelStates &state, std::uint32_t level) {
             prepare(state, watch.changes);
             set(watchers, watch.changes, state.changes);
@@ -578,10 +582,10 @@ TEST(Interrupts, AreTakenWhereTheyAreRouted)
 {
     Trials trials;
     for (const auto &route : routes)
-        for (const Interrupt &interrupt : interrupts)
-            if (route.interrupts.empty() || route.interrupts.find(interrupt.name) != std::string_view::npos) {
-                EXPECT_EQ(trials[route.core].takersOf(interrupt, route.conditions), route.taken) << interrupt.name << " under " << route.conditions;
-            }
+        for (const auto word : std::views::split(route.interrupts.empty() ? "FIQ IRQ SError" : route.interrupts, ' ')) {
+            const std::string_view name(word.begin(), word.end());
+            EXPECT_EQ(trials[route.core].takersOf(rowNamed(interrupts, name), route.conditions), route.taken) << name << " under " << route.conditions;
+        }
 }
 
 TEST(Watchers, SeeWhomTheyMay)
