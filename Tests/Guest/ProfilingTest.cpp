@@ -101,6 +101,17 @@ struct ProfiledProgram : LeveledProgram {
         CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
         return {result.exitCode, recordsOf(machine, core.find<StatisticalProfilerUnit>()->read(StatisticalProfilerUnit::PMBPTR)), log.values};
     }
+    // Samples a loop of the buffer's owner, EL1 or EL2. The other arguments are what both levels ask for in PMSCR.
+    static std::vector<Packets> sampleOwner(std::uint64_t owner, std::uint64_t hypervisors, std::uint64_t guests)
+    {
+        ProfiledProgram program(0x101, 0, bufferEnd, isOn | hypervisors, owner);
+        program.set(pmscr, isOn | guests);
+        program.loop(1000, 1);
+        if (owner == el2)
+            program.set(pmscrEL2, 0);
+        program.finish();
+        return program.profile().records;
+    }
 };
 
 }
@@ -135,13 +146,7 @@ TEST(StatisticalProfiling, NeedsTheHypervisorsPermission)
         {el2, 0, physicalAddresses, false}, {el2, physicalAddresses, 0, true},
     };
     for (const auto &[owner, hypervisors, guests, hasAddresses] : samples) {
-        ProfiledProgram program(0x101, 0, bufferEnd, isOn | hypervisors, owner);
-        program.set(pmscr, isOn | guests);
-        program.loop(1000, 1);
-        if (owner == el2)
-            program.set(pmscrEL2, 0);
-        program.finish();
-        const auto records = program.profile().records;
+        const auto records = ProfiledProgram::sampleOwner(owner, hypervisors, guests);
         EXPECT_FALSE(records.empty());
         EXPECT_EQ(std::ranges::any_of(records, [](const Packets &record) { return record.contains(physicalAddress); }), hasAddresses) << owner << ' ' << hypervisors;
     }
@@ -171,13 +176,7 @@ TEST(StatisticalProfiling, NamesTheContextOfEachLevel)
     constexpr unsigned contextEL1 = 0x64, contextEL2 = 0x65;
     for (const std::uint64_t level : {el1, el2})
         for (const std::uint64_t context : {withContext, std::uint64_t{0}}) {
-            ProfiledProgram program(0x101, 0, bufferEnd, isOn | context, level);
-            program.set(pmscr, isOn | context);
-            program.loop(1000, 1);
-            if (level == el2)
-                program.set(pmscrEL2, 0);
-            program.finish();
-            const auto records = program.profile().records;
+            const auto records = ProfiledProgram::sampleOwner(level, context, context);
             ASSERT_FALSE(records.empty());
             EXPECT_EQ(records[0].contains(contextEL1), context && level == el1);
             EXPECT_EQ(records[0].contains(contextEL2), context != 0);
