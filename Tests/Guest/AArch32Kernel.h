@@ -112,17 +112,15 @@ public:
         word(0xEF123456); // svc 0x123456
     }
 
-    // Has a data abort end the program, with the value of this system register as exit code. Its handler lies at 0x200.
+    // Has a data abort end the program, with a constant or the value of a system register as exit code. The handler lies at 0xC0 from the table
+    // of vectors.
+    void exitOnDataAbort(std::uint32_t code, std::uint32_t vectors = 0)
+    {
+        handleDataAbort(vectors, [&] { mov(4, code); });
+    }
     void exitOnDataAbort(Cp15Encoding reg)
     {
-        constexpr std::uint32_t handler = 0x200;
-        const std::uint32_t back = position;
-        at(DataVector);
-        branch(handler);
-        at(handler);
-        mrc(4, reg);
-        exit(4);
-        at(back);
+        handleDataAbort(0, [&] { mrc(4, reg); });
     }
 
     // Writes the program to an ELF file with one segment, at address 0.
@@ -172,6 +170,16 @@ public:
     }
 
 private:
+    void handleDataAbort(std::uint32_t vectors, const auto &writeCodeToR4)
+    {
+        const std::uint32_t back = position, handler = vectors + 0xC0;
+        at(vectors + DataVector);
+        branch(handler);
+        at(handler);
+        writeCodeToR4();
+        exit(4);
+        at(back);
+    }
     static std::uint32_t transfer(Cp15Encoding e) { return e.opc1 << 21 | e.crn << 16 | e.coprocessor << 8 | e.opc2 << 5 | e.crm; }
 
     void put(std::uint32_t address, const void *bytes, std::size_t size)

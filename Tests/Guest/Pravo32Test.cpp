@@ -251,12 +251,7 @@ TEST(Pravo32, FindsTheInterruptControllersFramesOfAllCores)
     constexpr std::uint32_t ownList = 0x4100, listOfSecond = 0x5300, aborted = 0xBAD, base = 0x13080000;
     for (const auto &[model, outcome] : {std::pair("QOR_Pravo-Dimorx2", aborted), {"QOR_Pravo-Bofrax2", 5u}}) {
         Kernel kernel;
-        kernel.at(Kernel::DataVector);
-        kernel.branch(0xA0);
-        kernel.at(0xA0);
-        kernel.mov(4, aborted);
-        kernel.exit(4);
-        kernel.at(Kernel::start);
+        kernel.exitOnDataAbort(aborted);
         kernel.mov(8, base);
         kernel.writeUnit(listOfSecond, 5);
         kernel.mov(1, base + ownList);
@@ -733,11 +728,7 @@ TEST(Pravo32, ChoosesWhatAMaskedWatchpointCovers)
         kernel.mov(4, 1);
         kernel.store(4, 1);
         kernel.exit(4);
-        kernel.at(Kernel::DataVector);
-        kernel.branch(0x200);
-        kernel.at(0x200);
-        kernel.mov(4, 2);
-        kernel.exit(4);
+        kernel.exitOnDataAbort(2);
         EXPECT_EQ(kernel.outcomeOn(model), isHit ? "2" : "1") << model;
     }
 }
@@ -827,7 +818,7 @@ TEST(Pravo32, DoesWhatCoprocessorsAnswer)
         CoprocessorBus bus;
     };
     constexpr Cp15Encoding cpacr{1, 0, 0, 2};
-    constexpr std::uint32_t cdp = 0xEE000200, mcr = 0xEE005210, mrc = 0xEE105210, ldc = 0xECB30202, words = 0x2000, abortHandler = 0xC0;
+    constexpr std::uint32_t cdp = 0xEE000200, mcr = 0xEE005210, mrc = 0xEE105210, ldc = 0xECB30202, words = 0x2000;
     constexpr int aborted = 0xAB, done = 1, moved = 9;
     const struct {
         const char *rule;
@@ -849,13 +840,7 @@ TEST(Pravo32, DoesWhatCoprocessorsAnswer)
     };
     for (const auto &[rule, instruction, beforehand, then, outcome] : cases) {
         Kernel kernel;
-        const std::uint32_t start = kernel.here();
-        kernel.at(Kernel::DataVector);
-        kernel.branch(abortHandler);
-        kernel.at(abortHandler);
-        kernel.mov(4, aborted);
-        kernel.exit(4);
-        kernel.at(start);
+        kernel.exitOnDataAbort(aborted);
         kernel.set(cpacr, 3 << 4);
         kernel.mov(3, words);
         kernel.mov(6, words - 1);
@@ -1795,12 +1780,7 @@ TEST(Pravo32, HidesPeripheralsOfTheRProfileIfAsked)
     constexpr std::uint32_t aborted = 0xBAD, isEnabled = 1;
     const char *const variable = "KORVEX_DISABLE_INTERNAL_PERIPHS";
     Kernel kernel;
-    kernel.at(Kernel::DataVector);
-    kernel.branch(0xA0);
-    kernel.at(0xA0);
-    kernel.mov(4, aborted);
-    kernel.exit(4);
-    kernel.at(Kernel::start);
+    kernel.exitOnDataAbort(aborted);
     kernel.mrc(8, {15, 4, 0, 0});
     kernel.mov(2, isEnabled);
     kernel.store(2, 8);
@@ -3183,12 +3163,7 @@ TEST(Pravo32, ProtectsQuartersOfPagesBeforeVersion7)
     };
     for (const auto &[descriptor, offset, controls, result] : cases) {
         Kernel kernel;
-        kernel.at(Kernel::DataVector);
-        kernel.branch(0xA0);
-        kernel.at(0xA0);
-        kernel.mov(4, aborted);
-        kernel.exit(4);
-        kernel.at(Kernel::start);
+        kernel.exitOnDataAbort(aborted);
         kernel.data(table, section);
         kernel.data(table + 4, pages | 1);
         kernel.data(pages, 0xA000 | descriptor);
