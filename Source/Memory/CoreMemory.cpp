@@ -257,8 +257,9 @@ void CoreMemory::enterState()
     // The reservation ends, because its address may now mean other memory. That wouldn't matter where the physical address is known, but
     // whether it is depends on how the simulator has run the core.
     exclusiveMonitor->clear();
-    if (isKernelUnsettled && exceptionLevel <= kernelLevel)
-        chooseAddressSpaces();
+    if (exceptionLevel <= kernelLevel)
+        if (const std::uint32_t before = std::exchange(securityOfKernel, currentSecurityState()); before != securityOfKernel || isKernelUnsettled)
+            chooseAddressSpaces();
     selectView();
     coreMemoryChanged();
 }

@@ -308,7 +308,8 @@ protected:
     // Selects the current address spaces: that of the kernel's exception level, and that of all other levels. A kernel that takes turns
     // between two translation tables has a view for each: usesSecondKernelView selects the second one.
     void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel, bool usesSecondKernelView);
-    // Works them out from the registers. If isKernelUnsettled is set, this is called again when the core enters the kernel's level.
+    // Works them out from the registers. This is called again when the core enters the kernel's level in another security state, or if
+    // isKernelUnsettled is set.
     virtual void chooseAddressSpaces() {}
     bool isKernelUnsettled = false;
 
@@ -357,6 +358,7 @@ private:
     std::uint32_t exceptionLevel = 3;
     bool nonSecure = false;
     bool realm = false;
+    std::uint32_t securityOfKernel = 0; // the security state in which address spaces were chosen last
     bool bigEndian = false;
     bool pan = false;
     const bool keepsPagesWithPan; // KORVEX_UNSAFE_PAN: pages in use stay as they are when PAN changes

@@ -95,11 +95,14 @@ TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)
     return registersOfLevel(exceptionLevelOf(regime));
 }
 
+bool AddressTranslator::hasHypervisor(TranslationRegime regime) const
+{
+    return regime == TranslationRegime::El1Secure ? stage2.context.secureEl2Enabled : exceptionLevelOf(regime) == 1;
+}
+
 bool AddressTranslator::hasStage2(TranslationRegime regime) const
 {
-    const bool possible
-        = regime == TranslationRegime::El1Secure ? stage2.context.secureEl2Enabled : exceptionLevelOf(regime) == 1;
-    return possible && stage2.context.enabled;
+    return stage2.context.enabled && hasHypervisor(regime);
 }
 
 bool AddressTranslator::isStage1Enabled(TranslationRegime regime)
@@ -283,7 +286,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
     const bool isShort = registers.usesShortDescriptors(), looksAgain = maySharePages(registers);
     WalkRangeParameters &range = registers.selectRange(request.address);
-    const KnownTables::Start way{request.regime, guestOf(registers), range.tableBase, registers.tcr, registers.getSctlr()};
+    const KnownTables::Start way{request.regime, guestOf(request.regime), range.tableBase, registers.tcr, registers.getSctlr()};
     knownTables.beginWalk();
     const LastTable start = isShort ? LastTable{} : looksAgain ? knownTables.find(way, request.address) : walkCache.lookup(key);
     const bool hasWalkCache = configuration.stage1WalkCacheSize != 0;

@@ -81,11 +81,12 @@ public:
     std::unique_ptr<GranuleProtection> granules; // null on cores without realms
     SharedKernel kernel;
     bool maySharePages(const TranslationRegisters &registers) const; // between processes, and skip walks of known tables: nobody can tell
-    // A number for the guest that the registers belong to: stage 2 says where its tables lie. 0 without stage 2.
-    std::uint32_t guestOf(const TranslationRegisters &registers) const { return &registers == &el1 && stage2.context.enabled ? stage2.context.getVmid() + 1 : 0; }
+    // Tells apart the guests of a regime, and whether stage 2 says where their tables lie. 0 without a hypervisor.
+    std::uint32_t guestOf(TranslationRegime regime) const { return hasHypervisor(regime) ? stage2.context.getVmid() << 1 | stage2.context.enabled : 0; }
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }
+    bool hasHypervisor(TranslationRegime regime) const; // so that VMIDs tell its guests apart
     bool hasStage2(TranslationRegime regime) const;
     bool isStage1Enabled(TranslationRegime regime);
     void setPolicy(UnpredictablePolicy *policy);

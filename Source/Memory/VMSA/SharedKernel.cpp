@@ -104,7 +104,7 @@ void SharedKernel::clear(Space &space)
 // runs.
 void SharedKernel::endTurn(Space &space)
 {
-    const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfKernel(space.registers.exceptionLevel); };
+    const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfKernel(exceptionLevelOf(space.registers.regime)); };
     if (space.usedOfUser.size() == roomForUsed)
         tlb.forEachOf(static_cast<std::int32_t>(space.user), end);
     else

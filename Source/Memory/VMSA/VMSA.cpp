@@ -1074,12 +1074,13 @@ void VMSA::chooseAddressSpaces()
 {
     constexpr std::uint64_t ofKernels = std::uint64_t{1} << 63, tableBase = ones(48) & ~std::uint64_t{1};
     constexpr std::uint64_t controls = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 25 | std::uint64_t{1} << 57; // M, C, I, WXN, EE and EPAN
-    const vmsa::TranslationRegisters &ofKernel = translator.registersOfLevel(kernelLevel());
+    const TranslationRegime regime = regimeOf(kernelLevel(), currentSecurityState());
+    const vmsa::TranslationRegisters &ofKernel = translator.registersOf(regime);
     const std::uint64_t own = ownAddressSpace(translator);
     // A hypervisor changes the registers of its next guest one by one: what they say meanwhile is no kernel's.
     isKernelUnsettled = currentExceptionLevel() > kernelLevel();
     if (!isKernelUnsettled && translator.kernel.isUseful() && translator.maySharePages(ofKernel) && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
-        translator.kernel.enter({kernelLevel(), translator.guestOf(ofKernel), ofKernel.ttbr1 & tableBase, ofKernel.tcr, ofKernel.mair, ofKernel.getSctlr() & controls}, ofKernel.getAsid());
+        translator.kernel.enter({regime, translator.guestOf(regime), ofKernel.ttbr1 & tableBase, ofKernel.tcr, ofKernel.mair, ofKernel.getSctlr() & controls}, ofKernel.getAsid());
     else
         translator.kernel.leave();
     const std::int32_t kernel = translator.kernel.current();
