@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/MemorySpace.h"
 #include "Variations.h"
@@ -297,6 +298,43 @@ TEST(SharedKernelOfGuest, KnowsWhichGuestsProcessHasSeenIt)
         program.at(0x2900);
         enterGuest(0, nonSecure, 2);
         run(program);
+    }
+}
+
+// A hypervisor replaces a page of the kernel, and invalidates it for the only process that has used it. A checkpoint doesn't bring it back.
+TEST(SharedKernelOfGuest, StaysInvalidatedInCheckpoints)
+{
+    ASSUMES(usual::memory);
+    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0};
+    constexpr std::uint64_t forAll = KernelOfProcesses::leaf | 3 << 6;
+    KernelOfProcesses program(AtEL1);
+    program.data(program.upperLevel3, program.placeOf(1) | forAll);
+    program.enter(1);
+    program.expect(program.upper, 1);
+    program.hvc(0);
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.branch(0x2900);
+    program.at(0x2900);
+    program.set(ttbr0EL1, program.tablesOf(2) | 2ull << 48);
+    program.change(program.upperLevel3, program.placeOf(2) | forAll);
+    program.invalidate(tlbiAside1, 1);
+    program.set(ttbr0EL1, program.tablesOf(1) | 1ull << 48);
+    program.waitForSignal();
+    program.set(elrEL2, codeEL0);
+    program.set(spsrEL2, el0);
+    program.eret();
+    program.at(codeEL0);
+    program.word(0xF9400527); // ldr x7, [x9, #8]
+    program.svc(0);
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.exit(7);
+    host::Machine machine("QOR_Sarnv8-A_MP", {}), restored("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(10'000);
+    copyState(machine, restored);
+    for (host::Machine *const each : {&machine, &restored}) {
+        program.signalTo(*each);
+        EXPECT_EQ(each->run(10'000).exitCode, 2) << (each == &restored);
     }
 }
 
