@@ -403,6 +403,41 @@ TEST(GuestMemory, MaintenanceReachesAllItIsFor)
     }
 }
 
+// The registers can be those of a guest whose ASIDs have 8 bits while its hypervisor means a process of another one, with 16.
+TEST(GuestMemory, MaintenanceIsForTheWholeASID)
+{
+    constexpr std::uint64_t longASIDs = 1ull << 36, asid = 0x105ull << 48, before = 0x200000, after = 0x400000, memory = TranslatedProgram::memory | 1 << 11;
+    constexpr SysRegEncoding par{3, 0, 7, 4, 0}, translate{1, 0, 7, 8, 0}, aside1{1, 0, 8, 7, 2}, vae1{1, 0, 8, 7, 1};
+    for (const bool byAddress : {false, true}) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, before | memory);
+        program.mrs(11, tcrEL1);
+        program.mov(12, longASIDs);
+        program.add(12, 11, 12);
+        program.msr(tcrEL1, 12);
+        program.set(ttbr0EL1, TranslatedProgram::level1 | asid);
+        program.isb();
+        program.mov(9, TranslatedProgram::gigabyte);
+        program.load(5, 9);
+        program.msr(tcrEL1, 11);
+        program.isb();
+        program.mov(10, TranslatedProgram::level2);
+        program.mov(13, after | memory);
+        program.store(13, 10);
+        program.dsb();
+        program.set(byAddress ? vae1 : aside1, asid | (byAddress ? TranslatedProgram::gigabyte >> 12 : 0));
+        program.dsb();
+        program.msr(tcrEL1, 12);
+        program.isb();
+        program.msr(translate, 9);
+        program.isb();
+        program.mrs(5, par);
+        program.extract(5, 5, 21, 8);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "2") << byAddress;
+    }
+}
+
 TEST(GuestMemory, LookingUpAnAddressRespectsWhatIsKeptFromPrivilegedAccess)
 {
     using P = TranslatedProgram;

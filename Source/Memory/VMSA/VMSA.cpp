@@ -1283,7 +1283,11 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
         }
     }
 
-    postMaintenance({data, operation.scope != TlbiOperation::Local || isMaintenanceBroadcast()});
+    const bool isBroadcast = operation.scope != TlbiOperation::Local || isMaintenanceBroadcast();
+    postMaintenance({data, isBroadcast});
+    // A hypervisor can mean a guest with longer ASIDs than the one whose registers are there.
+    if (const auto whole = static_cast<std::int32_t>(operand >> 48); request.byAsid && std::exchange(request.asid, whole) != whole)
+        postMaintenance({data, isBroadcast});
 }
 
 // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
