@@ -346,7 +346,7 @@ std::uint64_t CoreMemory::contextKey() const
 {
     const std::array<bool, 2> data = views[view].dataTopByte, fetch = views[view].fetchTopByte;
     std::uint64_t key = exceptionLevel << 4 | view;
-    for (const bool bit : std::array<bool, 8>{bigEndian, controls.alignmentCheck, controls.isDeviceMemory, controls.hasBytesFromAbove, data[0], data[1], fetch[0], fetch[1]})
+    for (const bool bit : std::array<bool, 9>{bigEndian, controls.alignmentCheck, controls.isDeviceMemory, controls.hasBytesFromAbove, controls.separateUnprivileged, data[0], data[1], fetch[0], fetch[1]})
         key = key << 1 | bit;
     return key;
 }

@@ -814,6 +814,45 @@ TEST(GuestMemory, IsOpenToWhomTheKernelWants)
     }
 }
 
+// The same load, by the same code, is privileged or not according to how the hypervisor has set up its level: 1 or 2.
+TEST(GuestMemory, IsOpenToUnprivilegedLoadsAsTheirHypervisorSays)
+{
+    constexpr std::uint64_t inAArch64 = 1ull << 31, host = 1ull << 34, hasProcesses = 1 << 27, nested = 3ull << 42, el2 = 0x3C9, load = 0x3000;
+    constexpr SysRegEncoding alle1{1, 4, 8, 7, 4};
+    const struct {
+        const char *who;
+        std::uint64_t level, before, after;
+    } cases[] = {
+        {"a hypervisor that becomes the kernel of processes", el2, host, host | hasProcesses},
+        {"a guest hypervisor, then another guest", el1, nested, 0},
+    };
+    for (const auto &[who, level, before, after] : cases) {
+        TranslatedProgram program({{hcrEL2, inAArch64 | before}}, level);
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory);
+        const std::uint64_t start = program.here();
+        program.at(load);
+        program.load(0, 9);
+        program.word(0xF8400920); // ldtr x0, [x9]
+        program.ret();
+        program.at((level == el1 ? vectorsEL1 : vectorsEL2) + fromSameLevel);
+        program.exit(20);
+        program.at(vectorsEL3 + fromLowerLevel);
+        program.set(hcrEL2, inAArch64 | after);
+        program.forgetTranslations(alle1);
+        program.eret();
+        program.at(start);
+        program.mov(9, TranslatedProgram::gigabyte);
+        program.mov(20, 1);
+        program.call(load);
+        program.mov(20, 2);
+        program.smc(0);
+        program.call(load);
+        program.mov(20, 3);
+        program.exit(20);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}}), "2") << who;
+    }
+}
+
 TEST(GuestMemory, SecureSoftwareCanBeKeptFromCodeOfOthers)
 {
     constexpr std::uint64_t isOfOthers = 1 << 5, confined = 1 << 9;
