@@ -275,6 +275,7 @@ void CoreMemory::selectView()
     } else {
         ViewConditions conditions = viewConditions();
         conditions.inTransaction = inTransaction;
+        conditions.withUao = uao && exceptionLevel;
         // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its regions:
         // each of the two states has a view of its own, so that its mappings are kept.
         const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || usesSecondKernelView();
@@ -338,7 +339,8 @@ void CoreMemory::setUao(bool on)
     if (on == uao)
         return;
     uao = on;
-    dropMappings(view);
+    forgetStates();
+    selectView();
 }
 
 // The key of the translated code that fits the core's current state

@@ -277,6 +277,7 @@ protected:
         std::uint64_t controls = 0; // bits of SCTLR_ELx; further conditions take the places of unused ones
         std::uint64_t hypervisorControls = 0; // bits of HCR_EL2, likewise
         bool inTransaction = false;
+        bool withUao = false; // unprivileged accesses have the kernel's rights
         std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each
         std::uint32_t processId = 0; // FCSE: added to low addresses
         bool isUnprotected = false; // the protection unit of an M-profile core is off

@@ -853,6 +853,38 @@ TEST(GuestMemory, IsOpenToUnprivilegedLoadsAsTheirHypervisorSays)
     }
 }
 
+// PSTATE.UAO lets the kernel's unprivileged loads reach its own memory, until it ends.
+TEST(GuestMemory, IsOpenToUnprivilegedLoadsOnlyWhileTheKernelSaysSo)
+{
+    constexpr std::uint32_t load = 0xF8400920, setUao = 0xD500417F, clearUao = 0xD500407F, setPan = 0xD500419F, clearPan = 0xD500409F; // ldtr x0, [x9]
+    const struct {
+        const char *how;
+        std::vector<std::uint32_t> before, end, after;
+    } cases[] = {
+        {"at once", {}, {clearUao}, {}},
+        {"while PAN is set", {}, {setPan, clearUao}, {clearPan}},
+        {"while PAN is clear", {setPan}, {clearPan, clearUao}, {setPan}},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, TranslatedProgram::gigabyte);
+        const auto run = [&](const std::vector<std::uint32_t> &words) {
+            for (const std::uint32_t each : words)
+                program.word(each);
+        };
+        run(test.before);
+        run({setUao, load});
+        run(test.end);
+        run(test.after);
+        program.word(load);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), "37") << test.how;
+    }
+}
+
 TEST(GuestMemory, SecureSoftwareCanBeKeptFromCodeOfOthers)
 {
     constexpr std::uint64_t isOfOthers = 1 << 5, confined = 1 << 9;
