@@ -276,9 +276,9 @@ void CoreMemory::selectView()
         ViewConditions conditions = viewConditions();
         conditions.inTransaction = inTransaction;
         conditions.withUao = uao && exceptionLevel;
-        // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its regions:
-        // each of the two states has a view of its own, so that its mappings are kept.
-        const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || usesSecondKernelView();
+        // Systems open and close one domain at each access to user memory, have a protection unit off while they change its regions, and lose
+        // PSTATE.UAO at each interrupt: each of the two states has a view of its own, so that its mappings are kept.
+        const bool isOther = (areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || usesSecondKernelView()) != conditions.withUao;
         view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOther ? inOtherState : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
             view |= ofNonSecure;
@@ -341,6 +341,7 @@ void CoreMemory::setUao(bool on)
     uao = on;
     forgetStates();
     selectView();
+    coreMemoryChanged();
 }
 
 // The key of the translated code that fits the core's current state
