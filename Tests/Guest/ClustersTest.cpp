@@ -179,7 +179,6 @@ TEST(ClustersOfAPlatform, MaintainEachOthersCaches)
     call();
     set(hasRun, 7);
     waitFor(isChanged);
-    program.isb();
     call();
     set(answer, 5);
     for (const std::uint64_t place : {answer, data}) {

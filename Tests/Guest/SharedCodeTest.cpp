@@ -1,3 +1,5 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
 #include "Variations.h"
@@ -164,4 +166,27 @@ TEST(SharedCode, StopsOnlyWhereTheBreakpointIs)
     }
     debugger.letGo();
     EXPECT_EQ(debugger.finish().exitCode, 0);
+}
+
+// Memory isn't watched for changes where data beside the code change all the time. The program has no barriers and takes no exceptions.
+TEST(SharedCode, ChangesAtOnceBesideDataThatOthersWrite)
+{
+    ASSUMES(usual::memory);
+    constexpr std::uint64_t function = 0x3000, data = 0x3200;
+    GuestProgram program;
+    program.call(function);
+    program.branch(0);
+    program.at(function);
+    program.mov(5, 1);
+    program.ret();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    for (std::uint64_t value = 0; value < 130; ++value) {
+        machine.run(100);
+        machine.write(data, &value, sizeof value);
+    }
+    constexpr std::uint32_t instruction = 0xD2800045; // mov x5, #2
+    machine.write(function, &instruction, sizeof instruction);
+    machine.run(100'000);
+    EXPECT_EQ(machine.getCore().getState().readRegisterByIndex(5), 2u);
 }

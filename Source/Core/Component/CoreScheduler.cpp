@@ -711,6 +711,7 @@ bool CoreScheduler::runsFromHere() const
         other->prepareForOthers();
     }
     simulation->runningCore = this;
+    state->memory->getInstructionSide()->hearOfChanges();
     return true;
 }
 

@@ -76,10 +76,6 @@ void CodePage::observe(qx::MemoryMapping &newMapping, std::uint64_t address)
     if (std::ranges::any_of(uses, isKnown))
         return;
     uses.push_back({&newMapping, &here, pageOf(address), newMapping.addObserver(this)});
-    // An instruction that is fetched through a new translation can't have been fetched earlier: so it must see all completed cache
-    // maintenance, even without a context synchronisation.
-    if (cache.changes && !cache.changes->isOfOnlyCache)
-        cache.hearOfChanges();
 }
 
 void CodePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage)
@@ -210,7 +206,9 @@ bool CodePage::refresh(std::uint64_t address)
         if (isUpToDate && isFollowed && !cache.hasUnheardChanges(identity.physicalBase))
             return true;
         const std::uint64_t before = cache.renewals;
-        return isUpToDate = readInPieces(address) && cache.renewals == before;
+        isUpToDate = true; // until a change is reported, which can also happen while the page is read
+        const bool isRead = readInPieces(address);
+        return isUpToDate = isUpToDate && isRead && cache.renewals == before;
     }
     // Nothing has changed: the page was only replaced among the recent pages.
     if (isUpToDate && host && isWatched())

@@ -163,14 +163,14 @@ void InstructionSide::synchronize()
 {
     ++renewals;
     steppedPage = nullptr; // the page's copy of guest memory may be outdated
-    for (CodePage *page : unwatchedPages)
-        page->synchronize();
-    unwatchedPages.clear();
     hearOfChanges();
 }
 
 void InstructionSide::hearOfChanges()
 {
+    for (CodePage *page : unwatchedPages)
+        page->synchronize();
+    unwatchedPages.clear();
     if (!changes || changes->getCount() == changesHeard)
         return;
     const auto hear = [this](std::uint64_t address) {

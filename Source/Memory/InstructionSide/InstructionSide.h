@@ -65,7 +65,8 @@ public:
     }
     // The core has synchronised its context: it must see all earlier changes of code.
     void synchronize();
-    // Makes code suspect that has changed in caches. Besides synchronize(), a fetch through a new translation calls this.
+    // Makes code suspect that may have changed without a report. Besides synchronize(), this is called whenever the core goes on after
+    // others have run: it executes their new code without a barrier of its own.
     void hearOfChanges();
     // Whether the only cache has noted changes of the page since hearOfChanges() was last called.
     bool hasUnheardChanges(std::uint64_t physicalBase) const;
