@@ -10,9 +10,6 @@ namespace qx {
 // them, and remember how many notes they have read.
 class ChangeLog {
 public:
-    explicit ChangeLog(bool isOfOnlyCache) : isOfOnlyCache(isOfOnlyCache) {}
-    const bool isOfOnlyCache; // no other cache serves the code: a core then looks here before it uses a page of code again
-
     void follow(std::uint64_t address)
     {
         std::uint32_t &region = regions[placeOf(address)];

@@ -121,7 +121,7 @@ Line &Cache::makeRoomFor(SpaceAddress address)
 {
     Line &line = lines.chooseVictim(address);
     if (line.isValid) {
-        noteEviction(line);
+        report(Work::Eviction, *line.attributes);
         giveUp(line);
     }
     return line;

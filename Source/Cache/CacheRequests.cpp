@@ -56,7 +56,7 @@ Line &Cache::makeRoom(const Request &request)
         traces.dirtyInBothStates.fire(victim.address.address(), index, tagOf(victim), index, tagOf(victim) ^ std::uint64_t{1} << 63);
     }
     if (victim.isValid)
-        noteEviction(victim);
+        report(Work::Eviction, *victim.attributes);
     evict(victim);
     return victim;
 }
@@ -225,7 +225,7 @@ bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, st
 }
 
 // Selects the log that notes changes of the code from now on: that of the cache that supplies it, or this cache's own. Null if changes
-// can't be followed. With the supplier's log, cores keep old code that they have read from here even when this cache has evicted the line.
+// can't be followed. Cores keep old code that they have read from here even when this cache has evicted the line.
 const qx::ChangeLog *Cache::followCode(Cache *supplier, const KnownAttributes &attributes, std::uint64_t address)
 {
     const bool isAlone = !supplier && (!codeChanges || codeChanges == changes.get());
@@ -233,7 +233,7 @@ const qx::ChangeLog *Cache::followCode(Cache *supplier, const KnownAttributes &a
         return nullptr;
     Cache *const noting = isAlone ? this : supplier;
     if (noting && !noting->changes)
-        noting->changes = std::make_unique<qx::ChangeLog>(isAlone);
+        noting->changes = std::make_unique<qx::ChangeLog>();
     qx::ChangeLog *const now = noting ? noting->changes.get() : nullptr;
     if (codeChanges && codeChanges != now)
         codeChanges->allMayChange();
@@ -244,7 +244,7 @@ const qx::ChangeLog *Cache::followCode(Cache *supplier, const KnownAttributes &a
 }
 
 // Whether this cache can note changes of the code by itself. One that also holds data sees all changes. One for code alone needn't see
-// them: it keeps old lines, and memory below only shows the change when a line has gone, which the cache notes.
+// them: software has to invalidate old lines.
 bool Cache::canFollowAlone(const KnownAttributes &attributes, std::uint64_t address)
 {
     if (!readsSimply(attributes))

@@ -56,7 +56,7 @@ bool CodePage::isWatched() const
 
 bool CodePage::fitsMemory() const
 {
-    return isUpToDate && (host || liesInCache) && memory.isWhole && continuation.empty() && isWatched() && !cache.hasUnheardChanges(identity.physicalBase);
+    return isUpToDate && (host || liesInCache) && memory.isWhole && continuation.empty() && isWatched();
 }
 
 bool CodePage::isMappedAt(std::uint64_t address) const
@@ -203,7 +203,7 @@ bool CodePage::refresh(std::uint64_t address)
     if (!isAllowed)
         return false;
     if (liesInCache) {
-        if (isUpToDate && isFollowed && !cache.hasUnheardChanges(identity.physicalBase))
+        if (isUpToDate && isFollowed)
             return true;
         const std::uint64_t before = cache.renewals;
         isUpToDate = true; // until a change is reported, which can also happen while the page is read

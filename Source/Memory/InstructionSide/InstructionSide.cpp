@@ -180,15 +180,6 @@ void InstructionSide::hearOfChanges()
         invalidate(CodeInvalidation::AllMemory);
 }
 
-bool InstructionSide::hasUnheardChanges(std::uint64_t physicalBase) const
-{
-    if (!changes || !changes->isOfOnlyCache || changes->getCount() == changesHeard)
-        return false;
-    bool isNoted = false;
-    const auto compare = [&](std::uint64_t address) { isNoted |= TranslationHolder::pageOf(address) == physicalBase; };
-    return !changes->visitAfter(changesHeard, compare) || isNoted;
-}
-
 // --- Reading memory
 
 qx::Tx_Result InstructionSide::access(std::uint64_t physicalAddress, qx::TransactionRecord &record,

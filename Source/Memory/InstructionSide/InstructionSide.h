@@ -68,8 +68,6 @@ public:
     // Makes code suspect that may have changed without a report. Besides synchronize(), this is called whenever the core goes on after
     // others have run: it executes their new code without a barrier of its own.
     void hearOfChanges();
-    // Whether the only cache has noted changes of the page since hearOfChanges() was last called.
-    bool hasUnheardChanges(std::uint64_t physicalBase) const;
     // Code is translated separately for when the host's arithmetic is used, and for when the core may stop after any instruction.
     void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
     // Whether the address lies in a page whose translated code is known to fit memory.
