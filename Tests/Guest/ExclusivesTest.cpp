@@ -279,6 +279,7 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
         program.branch(wait);
         const host::Settings settings{{"NUM_CORES", "2"}};
         host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
+        machine.setSliceLength(10'000);
         program.loadInto(machine);
         const auto turns = [](host::Machine &of) {
             std::uint64_t count = 0;

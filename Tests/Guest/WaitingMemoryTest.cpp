@@ -249,7 +249,7 @@ TEST(WaitingMemory, DoesntHideStoresFromExclusiveAccesses)
             memory.serve(machine, {slow});
             qx::TestMaster device(slaveOf(machine).findPort("qxbus_s"));
             memory.wait = [&] {
-                memory.advance(10'000'000);
+                memory.advance(20'000'000); // longer than any turn
                 if (isDevice)
                     device.write32(stored, 1);
             };

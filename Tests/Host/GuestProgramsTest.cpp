@@ -8,6 +8,7 @@
 #include "Guest/MProfileProgram.h"
 #include "Host/Machine.h"
 #include "Host/SavedFiles.h"
+#include "Host/TraceListener.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Registry/ProcessorComponent.h"
 #include "Variations.h"
@@ -17,6 +18,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <sys/wait.h>
 #include <thread>
@@ -465,6 +467,29 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         } catch (const std::exception &error) {
             EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << error.what();
         }
+}
+
+TEST(Machine, ChangesTheLengthOfTurnsForSeveralCoresOnly)
+{
+    constexpr std::uint64_t asked = 1000;
+    for (const unsigned cores : {1, 2}) {
+        GuestProgram program;
+        program.branch(program.here());
+        Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", std::to_string(cores)}});
+        program.loadInto(machine);
+        machine.setSliceLength(asked);
+        std::set<std::uint64_t> lengths;
+        std::uint64_t before = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("PERIODIC"), [&](const host::TraceEvent &) {
+            const std::uint64_t count = machine.getCore().getState().instructionCount;
+            lengths.insert(count - std::exchange(before, count));
+        });
+        machine.run(100 * asked);
+        if (cores == 1)
+            EXPECT_EQ(lengths, std::set{asked});
+        else
+            EXPECT_GT(lengths.size(), 10);
+    }
 }
 
 // A program counts in memory how often it has run. When the core has been reset, the very next run begins it again.
