@@ -7,6 +7,7 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Debug/Checkpoint/MemoryCheckpoint.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/RequestedList.h"
 #include "Host/CheckpointSeal.h"
 #include "Host/MachineCheckpoint.h"
@@ -217,9 +218,13 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     execution.isModelDisabled
         = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().getClock().isStopped(CoreClock::ByDebugger); }); };
     reset();
-    setSliceLength(turnsOf(cores).first);
     longerTurns.reset(simulation.scheduler.makeTimer("longer turns", this));
-    longerTurns->set(timeOfFirstTurns);
+    if (const std::int64_t chosen = EnvironmentVariables::getNumber("KORVEX_OVERRIDE_TICKS_PER_CALL"); chosen > 0) {
+        setSliceLength(static_cast<std::uint64_t>(chosen));
+    } else {
+        setSliceLength(turnsOf(cores).first);
+        longerTurns->set(timeOfFirstTurns);
+    }
 
     const bool hasOwnController = model->findPortIfExists("spi_in", 0);
     if (cores.front()->getState().features.hasInterruptInterface && !hasOwnController) {
@@ -430,8 +435,7 @@ std::uint64_t Machine::timerFired()
 
 void Machine::setSliceLength(std::uint64_t instructions)
 {
-    if (longerTurns)
-        longerTurns->cancel();
+    longerTurns->cancel();
     for (Core *core : cores)
         core->getScheduler().setTicksPerCall(instructions);
 }

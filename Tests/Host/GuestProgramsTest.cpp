@@ -1,7 +1,9 @@
 // Runs the compiled programs in the folder Guests, in pieces of any length, and tests how runs of a machine end.
 
 #include "Core/Component/Core.h"
+#include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"
+#include "EnvironmentSetting.h"
 #include "Framework/Signal.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
@@ -489,6 +491,21 @@ TEST(Machine, ChangesTheLengthOfTurnsForSeveralCoresOnly)
             EXPECT_EQ(lengths, std::set{asked});
         else
             EXPECT_GT(lengths.size(), 10);
+    }
+}
+
+// Also behind the first turns, which are short otherwise
+TEST(Machine, GivesTurnsTheLengthThatTheEnvironmentSays)
+{
+    ASSUMES(usual::turns);
+    const EnvironmentSetting length("KORVEX_OVERRIDE_TICKS_PER_CALL", "1009");
+    GuestProgram program;
+    program.branch(program.here());
+    Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    for (const std::uint64_t instructions : {1, 100'000}) {
+        machine.run(instructions);
+        EXPECT_EQ(machine.getCore().getScheduler().getTicksPerCall(), 1009) << instructions;
     }
 }
 
