@@ -52,6 +52,13 @@ const Turns &turnsOf(const std::vector<Core *> &cores)
 {
     return cores.size() == 1 ? turnsOfSingleCore : turnsOfSeveralCores;
 }
+// Cores that are to see signals at once (scheduler_mode) keep their turns of one instruction.
+void lengthenTurns(const std::vector<Core *> &cores, std::uint64_t instructions)
+{
+    for (Core *core : cores)
+        if (CoreScheduler &scheduler = core->getScheduler(); scheduler.getTicksPerCall() != 1)
+            scheduler.setTicksPerCall(instructions);
+}
 
 std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
 {
@@ -222,7 +229,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     if (const std::int64_t chosen = EnvironmentVariables::getNumber("KORVEX_OVERRIDE_TICKS_PER_CALL"); chosen > 0) {
         setSliceLength(static_cast<std::uint64_t>(chosen));
     } else {
-        setSliceLength(turnsOf(cores).first);
+        lengthenTurns(cores, turnsOf(cores).first);
         longerTurns->set(timeOfFirstTurns);
     }
 
@@ -429,7 +436,7 @@ std::uint64_t Machine::instructionCount() const
 
 std::uint64_t Machine::timerFired()
 {
-    setSliceLength(turnsOf(cores).later);
+    lengthenTurns(cores, turnsOf(cores).later);
     return 0;
 }
 

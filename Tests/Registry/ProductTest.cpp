@@ -271,6 +271,7 @@ TEST(ArchitecturesModel, LooksAtItsSignalsAfterEachInstructionIfAsked)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {{"scheduler_mode", "1"}});
     EXPECT_EQ(machine.getCore().getState().getMaxLatency(), 1u);
+    EXPECT_EQ(machine.getCore().getScheduler().getTicksPerCall(), 1u);
 }
 
 // Runs an A64 program on each product that has AArch64.
