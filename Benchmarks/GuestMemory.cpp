@@ -136,6 +136,15 @@ Loop toDevice(std::uint32_t instruction)
     };
     return loop;
 }
+// Adds to memory by a load-exclusive and a store-exclusive
+const Loop exclusiveAddition{[](GuestProgram &program) { program.mov(1, data); },
+                             [](GuestProgram &program) {
+                                 for (unsigned i = 0; i < atOnce; ++i) {
+                                     program.word(0xC85F7C22); // ldxr x2, [x1]
+                                     program.word(0x91000442); // add x2, x2, #1
+                                     program.word(0xC8037C22); // stxr w3, x2, [x1]
+                                 }
+                             }};
 // Tagged memory, in which the core may access tags
 Loop toTagged(std::uint32_t instruction, bool checks = false)
 {
@@ -254,6 +263,7 @@ void inAArch32(benchmark::State &state, const Loop32 &loop, const char *model, c
 }
 
 const host::Settings withTags{{"memory_tagging_support_level", "2"}};
+const host::Settings withWriteBuffer{{"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}};
 const host::Settings withoutFarAtomics{{"BROADCASTATOMIC", "0"}};
 const host::Settings withUsualBlocks{{"cpu0.DCZID-log2-block-size", "4"}}; // of 64 bytes
 
@@ -274,6 +284,8 @@ BENCHMARK_CAPTURE(translated, loadFromDevice, toDevice(loadX2));
 BENCHMARK_CAPTURE(translated, storeToDevice, toDevice(storeX2));
 BENCHMARK_CAPTURE(translated, loadFromDeviceWithoutAtomics, toDevice(loadX2), withoutFarAtomics, "QOR_Pravo-Furno");
 BENCHMARK_CAPTURE(translated, additionBesideSuchDevices, repeated(addX2), withoutFarAtomics, "QOR_Pravo-Furno");
+BENCHMARK_CAPTURE(translated, additionBehindWriteBuffer, repeated(addX2), withWriteBuffer);
+BENCHMARK_CAPTURE(translated, exclusiveAdditionBehindWriteBuffer, exclusiveAddition, withWriteBuffer);
 BENCHMARK_CAPTURE(translated, storedTag, toTagged(storeTag), withTags);
 BENCHMARK_CAPTURE(translated, loadedTag, toTagged(loadTag), withTags);
 BENCHMARK_CAPTURE(translated, checkedLoad, toTagged(loadX2, true), withTags);
