@@ -4,6 +4,7 @@
 #include "Framework/Scheduler.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace qx {
 
@@ -14,40 +15,49 @@ StoresInProgress::StoresInProgress(kq::SchedulerInterfaceForComponents &host)
 
 StoresInProgress::~StoresInProgress() = default;
 
-void StoresInProgress::begin(MemoryClient &core, const AddressRange &bytes, bool isUpdate)
+void StoresInProgress::beginAmongOthers(MemoryClient &core, const AddressRange &bytes, bool isUpdate)
 {
     const auto previous = std::ranges::find(stores, &core, &Store::core);
     if (previous != stores.end() && previous->isUpdate && previous->bytes == bytes)
         return;
     end(core);
-    stores.push_back({&core, bytes, isUpdate});
-    const auto isKeptWaiting = [&] { return mustWait(*std::ranges::find(stores, &core, &Store::core)); };
-    if (stores.size() == 1 || !isKeptWaiting())
+    const Store &store = add({&core, bytes, isUpdate});
+    if (!mustWait(store))
         return;
     const MayWait forOthers(&core);
-    waitWhile(isKeptWaiting);
+    waitWhile([&] { return mustWait(store); });
 }
 
-void StoresInProgress::end(MemoryClient &core)
+void StoresInProgress::endAmongOthers(MemoryClient &core)
 {
-    if (stores.empty() || !std::erase_if(stores, [&](const Store &store) { return store.core == &core; }))
+    if (!std::erase_if(stores, [&](const Store &store) { return store.core == &core; }))
         return;
     hasEnded();
-    if (std::ranges::find(stores, true, &Store::isLeft) == stores.end())
+    if (std::ranges::none_of(stores, &Store::isLeft))
         return;
     const MayWait forOthers(&core);
     while (makeNext([](const Store &store) { return store.isLeft; })) {}
 }
 
-std::uint64_t StoresInProgress::addLate(Buffer &buffer, const AddressRange &bytes, bool isOrdered)
+StoresInProgress::Store &StoresInProgress::add(const CoreStore &store)
 {
-    stores.push_back({.core = nullptr, .bytes = bytes, .isOrdered = isOrdered, .waits = true, .buffer = &buffer, .number = ++lateCount});
-    return lateCount;
+    if (only.core)
+        stores.emplace_back(std::exchange(only, {}));
+    return stores.emplace_back(store);
 }
 
-void StoresInProgress::makeLate(const Buffer &buffer)
+void StoresInProgress::addLate(Buffer &buffer, LateStore &&late, bool isOrdered)
 {
-    const auto isMeant = [&](const Store &store) { return store.buffer == &buffer; };
+    Store &store = add({.bytes = AddressRange::sized(late.address, late.data.size())});
+    store.late = std::move(late);
+    store.buffer = &buffer;
+    store.isOrdered = isOrdered;
+    store.waits = true;
+}
+
+void StoresInProgress::makeLate(const Buffer *buffer)
+{
+    const auto isMeant = [&](const Store &store) { return !buffer || store.buffer == buffer; };
     while (makeNext(isMeant)) {}
     for (Store &store : stores)
         store.isLeft |= store.waits && isMeant(store);
@@ -55,12 +65,15 @@ void StoresInProgress::makeLate(const Buffer &buffer)
 
 void StoresInProgress::completeLate(const Buffer &buffer)
 {
-    makeLate(buffer);
-    waitWhile([&] { return std::ranges::find(stores, &buffer, &Store::buffer) != stores.end(); });
+    makeLate(&buffer);
+    waitWhile([&] { return !lateStoresOf(buffer).empty(); });
 }
 
 void StoresInProgress::forget(const Buffer &buffer)
 {
+    for (Store &store : stores)
+        if (store.buffer == &buffer && !store.waits) // somebody is making it
+            store.buffer = nullptr;
     if (std::erase_if(stores, [&](const Store &store) { return store.buffer == &buffer; }))
         hasEnded();
 }
@@ -73,21 +86,29 @@ bool StoresInProgress::makeNext(const Choice &isMeant)
     const auto next = std::ranges::find_if(stores, [&](const Store &store) { return store.waits && isMeant(store) && !mustWait(store); });
     if (next == stores.end())
         return false;
-    next->waits = next->isLeft = false;
-    const std::uint64_t number = next->number;
-    next->buffer->makeStore(number); // meanwhile, others may begin and end
-    stores.erase(std::ranges::find(stores, number, &Store::number));
+    next->waits = false;
+    const Tx_Result result = next->buffer->makeStore(next->late); // meanwhile, others may begin and end
+    next->waits = next->buffer && result == Tx_Result::ResetOccurred;
+    if (next->waits)
+        return true;
+    if (next->buffer)
+        next->buffer->storeArrived(next->late, result);
+    stores.erase(next);
     hasEnded();
     return true;
 }
 
 bool StoresInProgress::mustWait(const Store &store) const
 {
-    return std::any_of(stores.data(), &store, [&](const Store &earlier) {
+    for (const Store &earlier : stores) {
+        if (&earlier == &store)
+            break;
         const bool isOfSameBuffer = earlier.buffer && earlier.buffer == store.buffer;
-        return (isOfSameBuffer && earlier.isOrdered && store.isOrdered)
-               || ((isOfSameBuffer || earlier.isUpdate || store.isUpdate) && earlier.bytes.overlaps(store.bytes));
-    });
+        if ((isOfSameBuffer && earlier.isOrdered && store.isOrdered)
+            || ((isOfSameBuffer || earlier.isUpdate || store.isUpdate) && earlier.bytes.overlaps(store.bytes)))
+            return true;
+    }
+    return false;
 }
 
 template <class Condition>

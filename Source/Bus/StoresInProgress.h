@@ -1,9 +1,12 @@
 #pragma once
 
-#include "Bus/AddressRange.h"
+#include "Bus/TransactionAttributes.h"
+#include "Bus/TransactionResult.h"
 
 #include <cstdint>
+#include <list>
 #include <memory>
+#include <ranges>
 #include <vector>
 
 namespace kq {
@@ -27,47 +30,85 @@ public:
 
     // Returns when the core may store there. Ends its previous store, except that the store of an atomic instruction goes on with the update
     // that the instruction's load has begun.
-    void begin(MemoryClient &core, const AddressRange &bytes, bool isUpdate);
-    void end(MemoryClient &core);
+    void begin(MemoryClient &core, const AddressRange &bytes, bool isUpdate)
+    {
+        if (!stores.empty() || (only.core && only.core != &core))
+            return beginAmongOthers(core, bytes, isUpdate);
+        only.core = &core; // one by one: the host is slow to copy as a whole what it has just written in parts
+        only.bytes = bytes;
+        only.isUpdate = isUpdate;
+    }
+    void end(MemoryClient &core)
+    {
+        if (only.core == &core)
+            only.core = nullptr;
+        else if (!stores.empty())
+            endAmongOthers(core);
+    }
 
+    // A store that has waited in a write buffer
+    struct LateStore {
+        std::uint64_t address = 0;
+        MemoryAttributes attributes;
+        std::int32_t log2Size = 0;
+        std::vector<std::uint8_t> data;
+        std::uint32_t age = 0;
+    };
     // A write buffer. It is also emptied for timers and debuggers, which can't wait: if an update keeps one of its stores waiting, whoever ends
     // the update makes that store, too.
     class Buffer {
     public:
-        virtual void makeStore(std::uint64_t number) = 0;
+        // Sends a store to memory. While that takes its time, a platform may destroy the buffer, but the store remains.
+        virtual Tx_Result makeStore(LateStore &store) = 0;
+        virtual void storeArrived(const LateStore &store, Tx_Result result) = 0;
 
     protected:
         ~Buffer() = default;
     };
     // Whether nobody is making a store. Then one that ends at once needn't be added.
-    bool isEmpty() const { return stores.empty(); }
-    // Adds a store from a buffer, and returns its number. Those of one buffer arrive in order if they go to the same bytes, or are all ordered.
-    std::uint64_t addLate(Buffer &buffer, const AddressRange &bytes, bool isOrdered);
-    // Has the buffer make its stores, except those that an update keeps waiting.
-    void makeLate(const Buffer &buffer);
+    bool isEmpty() const { return stores.empty() && !only.core; }
+    // Adds a store from a buffer. Those of one buffer arrive in order if they go to the same bytes, or are all ordered.
+    void addLate(Buffer &buffer, LateStore &&store, bool isOrdered);
+    // Those of a buffer that haven't arrived yet, the oldest first
+    auto lateStoresOf(const Buffer &buffer)
+    {
+        return stores | std::views::filter([&buffer](const Store &store) { return store.buffer == &buffer; })
+               | std::views::transform([](Store &store) -> LateStore & { return store.late; });
+    }
+    // Makes the late stores of a buffer, or of all, except those that an update keeps waiting.
+    void makeLate(const Buffer *buffer = nullptr);
     // The same for an instruction of the buffer's core: returns when all stores of the buffer have arrived.
     void completeLate(const Buffer &buffer);
-    // The buffer is destroyed: its stores don't arrive any more.
+    // The buffer is destroyed: no more of its stores are made.
     void forget(const Buffer &buffer);
 
 private:
-    struct Store {
-        const MemoryClient *core; // which has at most one; null for a late store
+    struct CoreStore {
+        const MemoryClient *core = nullptr; // which has at most one; null for a late store
         AddressRange bytes;
-        bool isUpdate = false, isOrdered = false;
-        bool waits = false;  // a late store that nobody is making yet
-        bool isLeft = false; // and that whoever ends the last update in its way is to make
-        Buffer *buffer = nullptr;
-        std::uint64_t number = 0;
+        bool isUpdate = false;
     };
+    struct Store : CoreStore {
+        explicit Store(const CoreStore &store) : CoreStore(store) {}
+
+        LateStore late;
+        Buffer *buffer = nullptr; // of a late store; null once it is destroyed
+        bool isOrdered = false;
+        bool waits = false;  // nobody is making the late store yet
+        bool isLeft = false; // and whoever ends the last update in its way is to make it
+    };
+    void beginAmongOthers(MemoryClient &core, const AddressRange &bytes, bool isUpdate);
+    void endAmongOthers(MemoryClient &core);
+    Store &add(const CoreStore &store);
     bool mustWait(const Store &store) const;
     template <class Choice> bool makeNext(const Choice &isMeant);
     template <class Condition> void waitWhile(const Condition &condition);
     void hasEnded();
 
     kq::SchedulerInterfaceForComponents &host;
-    std::vector<Store> stores;
-    std::uint64_t lateCount = 0, endCount = 0;
+    CoreStore only; // the store in progress while there are no others, as nearly always
+    std::list<Store> stores;
+    std::uint64_t endCount = 0;
     std::unique_ptr<kq::v1_scheduler::ThreadSignal> ended; // made when a core first waits
 };
 

@@ -129,7 +129,7 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     if (!isDebug)
         completeOtherKind(key, isDevice(attributes));
     const auto found = pages.find(key);
-    const bool waits = found != pages.end() && found->second.stores.isUsed, isLeaving = record.count && !record.atomic && !leaving.empty();
+    const bool waits = found != pages.end() && found->second.stores.isUsed, isLeaving = record.count && !record.atomic && !leaving().empty();
     if (!waits && !isLeaving && !isDebug) {
         const bool isQuestion = record.onlyWatches || (record.coherence & ACE::Preload && !isDevice(attributes)); // questions may get direct access to memory
         const Tx_Result result = next.forward(address, record, isQuestion);
@@ -147,7 +147,7 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     }
     // The core reads its stores as they are now. Before memory answers, they may arrive there, and others may write over them.
     std::vector<std::pair<std::uint32_t, std::uint8_t>> stored;
-    forCommonBytes(std::views::values(leaving), address, record, attributes, [&](std::uint8_t store, std::uint8_t &read) { stored.emplace_back(&read - record.data, store); });
+    forCommonBytes(leaving(), address, record, attributes, [&](std::uint8_t store, std::uint8_t &read) { stored.emplace_back(&read - record.data, store); });
     if (waits)
         for (std::uint32_t offset = found->second.stores.findNext(first); offset < first + length; offset = found->second.stores.findNext(offset + 1))
             stored.emplace_back(offset - first, found->second.stores.data[offset]);
@@ -175,7 +175,7 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
         if (const auto found = pages.find(keyOf(address, attributes)); found != pages.end())
             std::memcpy(&found->second.stores.data[address % pageSize], record.data, record.length());
         const auto change = [](std::uint8_t &store, std::uint8_t written) { store = written; };
-        forCommonBytes(std::views::values(leaving), address, record, attributes, change);
+        forCommonBytes(leaving(), address, record, attributes, change);
         forCommonBytes(deviceWrites, address, record, attributes, change);
         return next.forward(address, record);
     }
@@ -224,7 +224,7 @@ Tx_Result WriteBuffer::answer(TransactionRecord &record)
 void WriteBuffer::completeOtherKind(const PageKey &key, bool isForDevice)
 {
     const auto isMeant = [&](const Store &store) { return isDevice(store.attributes) != isForDevice && keyOf(store.address, store.attributes) == key; };
-    if (!(isForDevice ? pages.contains(key) : devicePages.contains(key)) && std::ranges::none_of(std::views::values(leaving), isMeant))
+    if (!(isForDevice ? pages.contains(key) : devicePages.contains(key)) && std::ranges::none_of(leaving(), isMeant))
         return;
     if (!isForDevice)
         sendToDevices();
@@ -295,8 +295,8 @@ void WriteBuffer::forCommonBytes(Stores &&stores, std::uint64_t address, Transac
 void WriteBuffer::drain()
 {
     sendAll();
-    if (!leaving.empty())
-        order->makeLate(*this);
+    if (!leaving().empty())
+        order->makeLate(this);
 }
 
 void WriteBuffer::complete()
@@ -323,19 +323,13 @@ void WriteBuffer::sendAll()
 
 bool WriteBuffer::isEmpty() const
 {
-    return leaving.empty() && deviceWrites.empty() && std::ranges::none_of(written, [](const auto &entry) { return entry.second->stores.isUsed; });
+    return leaving().empty() && deviceWrites.empty() && std::ranges::none_of(written, [](const auto &entry) { return entry.second->stores.isUsed; });
 }
 
 void WriteBuffer::waitUntilArrived()
 {
-    if (!leaving.empty())
+    if (!leaving().empty())
         order->completeLate(*this);
-}
-
-void WriteBuffer::passNext()
-{
-    complete();
-    passes = true;
 }
 
 void WriteBuffer::reset()
@@ -410,6 +404,8 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
 
 void WriteBuffer::sendToDevices()
 {
+    if (deviceWrites.empty())
+        return;
     for (Store &store : deviceWrites)
         send(std::move(store));
     deviceWrites.clear();
@@ -466,26 +462,29 @@ void WriteBuffer::sendPieces(const PageKey &key, const Page &page)
 
 void WriteBuffer::send(Store &&store)
 {
-    const std::uint64_t number = order->addLate(*this, AddressRange::sized(store.address, store.data.size()), isDevice(store.attributes));
-    leaving.emplace(number, std::move(store));
+    const bool isOrdered = isDevice(store.attributes);
+    order->addLate(*this, std::move(store), isOrdered);
 }
 
-void WriteBuffer::makeStore(std::uint64_t number)
+Tx_Result WriteBuffer::makeStore(Store &store)
 {
-    Store &store = leaving.at(number);
-    Tx_Result result;
-    do {
-        TransactionRecord record;
-        record.data = store.data.data();
-        record.log2Size = store.log2Size;
-        record.count = static_cast<std::uint32_t>(store.data.size() >> store.log2Size);
-        result = below.channels<AccessWrite>().acquire(store.address, record, store.attributes).result;
-    } while (result == Tx_Result::ResetOccurred);
+    // Once a question has found the way, the store comes back without passing the units on it, which may have been destroyed with this buffer.
+    ChannelCache<AccessWrite> &ways = below.channels<AccessWrite>();
+    if (!ways.find(store.address, store.attributes))
+        below.isHostMemory<AccessWrite>(store.address, store.attributes);
+    TransactionRecord record;
+    record.data = store.data.data();
+    record.log2Size = store.log2Size;
+    record.count = static_cast<std::uint32_t>(store.data.size() >> store.log2Size);
+    return ways.acquire(store.address, record, store.attributes).result;
+}
+
+void WriteBuffer::storeArrived(const Store &store, Tx_Result result)
+{
     if (result != Tx_Result::Ok)
         onFailure(store.address, result);
     else if (!isDevice(store.attributes))
         findMemory(store.address, store.attributes);
-    leaving.erase(number); // the core is to see what others write there from now on
 }
 
 // Notes where the next stores to an open page can go without a transaction.
@@ -531,8 +530,8 @@ void WriteBuffer::sendOld()
             close(page);
         else if (++page->second.age >= periods)
             sendPage(page->first, page->second);
-    if (!leaving.empty())
-        order->makeLate(*this);
+    if (!leaving().empty())
+        order->makeLate(this);
 }
 
 // --- Traces

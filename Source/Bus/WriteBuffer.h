@@ -35,11 +35,13 @@ public:
     // Writes all stores that wait, for whoever asks. It doesn't wait for those that others are writing already, or that have to wait for another
     // core's atomic instruction: a device can keep that core until this one goes on.
     void drain();
+    // Does the first half of that, without waiting. The second half is StoresInProgress::makeLate().
+    void sendAll();
     // For an instruction of the core itself: returns when all its stores have arrived, those that others write, too.
     void complete();
-    // Like complete(), and the next store doesn't wait either: other masters are to see it at once, as those of release, exclusive and atomic
-    // instructions, and of table walks.
-    void passNext();
+    // The next store doesn't wait, but those before it arrive first: other masters are to see it at once, as those of release, exclusive and
+    // atomic instructions, and of table walks.
+    void passNext() { passes = true; }
     // The next store waits as usual, though passNext() was called for one that hasn't come: store-exclusives can fail.
     void delayNext() { passes = false; }
     void reset();
@@ -75,13 +77,7 @@ private:
         std::optional<std::uint8_t *> memory; // where stores can go without a transaction, if that is known; null if nowhere
         bool isWritten = false;               // lately: see mostWritten
     };
-    struct Store {
-        std::uint64_t address;
-        MemoryAttributes attributes;
-        std::int32_t log2Size;
-        std::vector<std::uint8_t> data;
-        std::uint32_t age = 0;
-    };
+    using Store = StoresInProgress::LateStore;
     using PageKey = std::pair<std::uint64_t, std::uint32_t>; // address, and the number of the physical address space
     using Pages = std::map<PageKey, Page>;
 
@@ -105,7 +101,6 @@ private:
     template <class Stores, class Visit>
     static void forCommonBytes(Stores &&stores, std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, const Visit &visit);
     static Tx_Result answer(TransactionRecord &record);
-    void sendAll();
     void sendToDevices();
     void sendPage(const PageKey &key, Page &page);
     void sendPieces(const PageKey &key, const Page &page);
@@ -115,7 +110,9 @@ private:
     void invalidate(const AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
     void send(Store &&store);
-    void makeStore(std::uint64_t number) override;
+    auto leaving() const { return order->lateStoresOf(*this); } // sent, but not yet arrived
+    Tx_Result makeStore(Store &store) override;
+    void storeArrived(const Store &store, Tx_Result result) override;
     void waitUntilArrived();
     std::uint32_t onTimer();
     void sendOld();
@@ -132,7 +129,6 @@ private:
     std::vector<std::pair<PageKey, Page *>> written; // lately: some of those
     bool isSorted = true;                            // they leave in the order of their addresses, also on a restored machine
     std::deque<Store> deviceWrites;
-    std::map<std::uint64_t, Store> leaving; // sent, but not yet arrived: by their numbers, the oldest first
     std::set<PageKey> devicePages; // the pages that deviceWrites go to
     std::unordered_map<std::uint64_t, Shown> shownPages;
     bool passes = false, isInTransaction = false;

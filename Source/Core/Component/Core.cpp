@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 
+#include "Bus/StoresInProgress.h"
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/CodeGeneratorSlot.h"
 #include "Core/Component/CoreExtensions.h"

@@ -1,5 +1,6 @@
 #include "Core/Component/CoreScheduler.h"
 
+#include "Bus/StoresInProgress.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/InstructionAllowance.h"
 #include "Core/Component/OverflowWaiter.h"
@@ -41,6 +42,11 @@ void readSwitch(VariableName name, bool &value)
 }
 
 } // namespace
+
+CoreScheduler::Simulation::Simulation(kq::SchedulerInterfaceForComponents &host)
+    : stores(std::make_shared<qx::StoresInProgress>(host))
+{
+}
 
 std::shared_ptr<CoreScheduler::Simulation> CoreScheduler::findSimulation(kq::SchedulerInterfaceForComponents &host)
 {

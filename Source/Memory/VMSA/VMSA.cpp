@@ -213,12 +213,8 @@ void VMSA::endTransaction(bool isCommitted)
 
 void VMSA::orderNextStore(bool synchronizes)
 {
-    if (!waitingStores)
-        return;
-    if (!synchronizes)
-        return waitingStores->delayNext();
-    const qx::MayWait forMemory(coreCallback());
-    waitingStores->passNext();
+    if (waitingStores)
+        synchronizes ? waitingStores->passNext() : waitingStores->delayNext();
 }
 
 CoreMemory::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
