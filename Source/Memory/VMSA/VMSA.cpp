@@ -1319,6 +1319,8 @@ void VMSA::maintainTlb(const TlbMaintenance &operation)
     if (operation.isBroadcast && domain)
         domain->broadcastTlbInvalidate(*this, operation.data);
     invalidateTlbLocal(operation.data);
+    if (coreCallback())
+        coreCallback()->storesInProgress().makeLate();
 }
 
 void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
@@ -1352,7 +1354,7 @@ void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
 void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 {
     if (waitingStores)
-        waitingStores->drain(); // made through translations that end now: then software may reuse the memory
+        waitingStores->sendAll(); // made through translations that end now: maintainTlb() completes them, before software reuses the memory
     describeReservation(); // translated code has only noted its address, which may soon mean other memory
     // For an invalidation by output address, "last level" means that of the granule protection table: cached translation tables go, too.
     const bool keepsTables = data.lastLevelOnly && data.request.match != TLBInvalidateRequest::OutputAddress;
