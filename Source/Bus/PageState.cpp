@@ -159,7 +159,7 @@ void PageState<A, Access>::detach(Record &record)
     record.channel->observers.remove(this, record.placeInChannel);
     ignoreGrants(record);
     record.channel = nullptr;
-    record.endsInMemory = false;
+    record.endsInMemory = record.isUnbuffered = false;
     forgetLender();
     granted = nullptr;
     entry.allowsExclusives = 0;
@@ -702,9 +702,10 @@ template <class A, class Access>
 void PageState<A, Access>::lookForStores(Record &record)
 {
     const bool isOpen = !several && record.mappedLog2 == log2PageSize && !record.mapping->isExclusive() && !record.mapping->checksTags();
-    if (buffered.stores || !isOpen || !isNormal(record) || owner.mustRebuildPage())
+    if (buffered.stores || record.isUnbuffered || !isOpen || !isNormal(record) || owner.mustRebuildPage())
         return;
     auto *const keeper = record.channel->template findServer<ChannelHandler<Access>>();
+    record.isUnbuffered = !keeper;
     if (!keeper || record.mapping->getDirectAccessGranuleLog2(pageAddress) < log2PageSize)
         return;
     buffered = keeper->showStores(record.busAddress, record.channel->attributes);

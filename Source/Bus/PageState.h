@@ -83,6 +83,7 @@ private:
         unsigned mappedLog2 = 0;           // the aligned block around it that the mapping holds for, up to the page
         Channel<Access> *channel = nullptr; // the route that covers the whole granule
         bool endsInMemory = false;          // the route leads to memory, not to a device, whatever caches are on the way
+        bool isUnbuffered = false;          // no write buffer is at its end, which could show its stores
         bool isObserved = false;           // this state is told when direct access through the channel ends
         // This state's places among the observers of the mapping, of the channel, and of its direct access: such lists can have thousands
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
