@@ -479,15 +479,18 @@ void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool is
     addUser(line, page, isRead);
 }
 
+// A line that is here is watched at once, also while the caches serve another master: that one could change it before the turn comes.
 qx::Tx_Result Cache::watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &down, const KnownAttributes &attributes)
 {
     qx::TransactionRecord &record = *down.record;
-    const Turn::Holder holder(std::exchange(record.coherence, std::uint8_t{0}) & ACE::FromCache ? nullptr : &turn);
+    const bool isFromCache = std::exchange(record.coherence, std::uint8_t{0}) & ACE::FromCache;
     Request request{page.port, Kind::ReadOnce, attributes, {down.address, attributes}, record.data, static_cast<std::uint32_t>(record.length())};
     const std::uint32_t lineLength = configuration.geometry.lineLength;
     Result result = Result::Ok;
     record.index = record.count;
-    if (isKept(request) && down.address % lineLength + request.size <= lineLength) { // then the line is kept here, and writes to it are noticed
+    const bool isKeptHere = isKept(request) && down.address % lineLength + request.size <= lineLength; // then writes to the line are noticed
+    const Turn::Holder holder(isFromCache || (isKeptHere && lines.find(request.address)) ? nullptr : &turn);
+    if (isKeptHere) {
         Line *const known = lines.find(request.address), *const line = known ? known : fill(request, false, result);
         if (!line)
             return result;

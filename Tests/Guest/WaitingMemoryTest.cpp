@@ -19,6 +19,7 @@
 #include <string_view>
 #include <thread>
 #include <utility>
+#include <vector>
 
 // While an instruction of one core waits for memory, others run.
 
@@ -261,42 +262,53 @@ TEST(WaitingMemory, DoesntHideStoresFromExclusiveAccesses)
         }
 }
 
-// Both cores count. While the first waits for a line that it has given up, the second comes to its store-exclusive, which has to wait for the caches.
+// Both cores count. While the first waits for a line that it has given up, the second has to wait for the caches between its load-exclusive and
+// its store: as it stores, or as its turn ends. The caches stay busy until both have finished.
 TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
 {
     ASSUMES(usual::run | usual::memory);
     constexpr std::uint64_t counter = 0x9000, rounds = 100;
-    for (const std::uint64_t turn : {20, 50}) {
+    const std::vector<std::uint32_t> waysToCount[] = {
+        {0xF82A0125},                                            // ldadd x10, x5, [x9]
+        {loadExclusive, 0x8B0A00A5, storeExclusive, 0xB5FFFFA6}, // ldxr x5, [x9]; add x5, x5, x10; stxr w6, x5, [x9]; cbnz x6
+    };
+    for (const auto &way : waysToCount) {
         TranslatedProgram program;
         program.mov(9, counter);
         program.mov(3, slow);
         program.mov(7, rounds);
-        program.mrs(1, {3, 0, 0, 0, 5});
-        program.extract(1, 1, 0, 8);
-        const std::uint64_t again = program.here(), increment = again + 12;
-        program.branchUnlessZero(1, increment);
+        program.mov(10, 1);
+        part(program);
+        const std::uint64_t again = program.here();
         program.word(0xD50B7E23); // DC CIVAC, X3
         program.load(4, 3);
-        program.word(loadExclusive);
-        program.addConstant(5, 5, 1);
-        program.countDown(4, 5);
-        program.word(storeExclusive);
-        program.branchUnlessZero(6, increment);
-        program.word(0xD10004E7); // SUB X7, X7, #1
+        for (const std::uint32_t word : way)
+            program.word(word);
+        program.subtract(7, 7, 10);
         program.branchUnlessZero(7, again);
-        program.branchUnlessZero(1, program.here());
         const std::uint64_t wait = program.here();
+        program.word(0xD50B7E23);
+        program.load(4, 3);
         program.load(5, 9);
         program.mov(4, 2 * rounds);
         program.subtract(4, 5, 4);
         program.branchUnlessZero(4, wait);
         program.exit(5);
+        program.at(ofOther);
+        program.word(loadExclusive);
+        program.addConstant(5, 5, 1);
+        program.countDown(4, 5);
+        program.word(storeExclusive);
+        program.branchUnlessZero(6, ofOther);
+        program.subtract(7, 7, 10);
+        program.branchUnlessZero(7, ofOther);
+        program.branch(program.here());
         WaitingMemory memory(10'000);
-        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"dcache-state_modelled", "1"}}));
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"dcache-state_modelled", "1"}, {"has_qor_v8-1", "1"}}));
         program.loadInto(machine);
         memory.serve(machine, {slow});
-        machine.setSliceLength(turn);
-        EXPECT_EQ(machine.run(100'000).exitCode, 2 * rounds) << turn;
+        machine.setSliceLength(5);
+        EXPECT_EQ(machine.run(100'000).exitCode, 2 * rounds) << (way.size() == 1 ? "atomic" : "exclusive");
     }
 }
 
