@@ -14,26 +14,26 @@ ThreadLock::~ThreadLock() = default;
 
 void ThreadLock::wait()
 {
+    SchedulerInterfaceForComponents *const scheduler = getSchedulerInterface(context, "ThreadLock", "lock");
+    if (!scheduler)
+        return;
+    const std::unique_ptr<v1_scheduler::ThreadSignal> returned(scheduler->createThreadSignal("lock"));
+    queue.push_back(returned.get());
     while (isTaken) {
-        SchedulerInterfaceForComponents *const scheduler = getSchedulerInterface(context, "ThreadLock", "lock");
-        if (!scheduler)
-            break;
-        if (!returned)
-            returned.reset(scheduler->createThreadSignal("lock"));
         const std::uint64_t before = timesReturned;
         scheduler->wait(returned.get());
         if (timesReturned == before) // nobody has given it back: the thread is to end
             break;
     }
+    std::erase(queue, returned.get());
 }
 
 void ThreadLock::tellWaiting()
 {
-    if (!waiting.empty())
-        for (const auto &work : std::exchange(waiting, {}))
-            work();
-    if (returned)
-        returned->notify();
+    for (const auto &work : std::exchange(waiting, {}))
+        work();
+    if (!queue.empty())
+        queue.front()->notify();
 }
 
 } // namespace kq

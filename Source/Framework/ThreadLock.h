@@ -13,7 +13,8 @@ namespace v1_scheduler {
 class ThreadSignal;
 }
 
-// A lock for work during which other simulation threads may run, as memory lets them: those that come meanwhile wait for it.
+// A lock for work during which other simulation threads may run, as memory lets them. Those that come meanwhile wait for it, and get it in their
+// order. Who finds it free has it at once, though others may be about to go on.
 class ThreadLock {
 public:
     explicit ThreadLock(SimulationContext *context);
@@ -55,13 +56,13 @@ private:
     {
         isTaken = false;
         ++timesReturned;
-        if (returned || !waiting.empty())
+        if (!queue.empty() || !waiting.empty())
             tellWaiting();
     }
     void tellWaiting();
 
     SimulationContext *const context;
-    std::unique_ptr<v1_scheduler::ThreadSignal> returned; // made when somebody first waits
+    std::vector<v1_scheduler::ThreadSignal *> queue; // of the threads that wait
     std::uint64_t timesReturned = 0;
     bool isTaken = false;
     std::vector<std::function<void()>> waiting;

@@ -312,6 +312,30 @@ TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
     }
 }
 
+// Each core reads a line of its own again and again. The caches serve one access at a time.
+TEST(WaitingMemory, ServesAllCoresThroughTheirCaches)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t cores = 4, length = 100'000;
+    TranslatedProgram program;
+    program.mrs(1, {3, 0, 0, 0, 5});
+    program.extract(1, 1, 0, 8);
+    program.mov(3, slow);
+    program.add(3, 3, 1, 12);
+    const std::uint64_t again = program.here();
+    program.word(0xD50B7E23); // DC CIVAC, X3
+    program.load(4, 3);
+    program.branch(again);
+    WaitingMemory memory(1000);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", std::to_string(cores)}, {"dcache-state_modelled", "1"}});
+    program.loadInto(machine);
+    memory.serve(machine, {slow, slow + 0x1000, slow + 0x2000, slow + 0x3000});
+    machine.setSliceLength(1000);
+    machine.run(length);
+    for (std::uint32_t core = 0; core < cores; ++core)
+        EXPECT_GT(machine.getCore(core).getState().instructionCount, length / cores / 2) << core;
+}
+
 TEST(WaitingMemory, TakesTimeThatProgramsCount)
 {
     ASSUMES(usual::memory); // a cache reads more at once
