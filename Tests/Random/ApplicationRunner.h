@@ -8,8 +8,7 @@
 class ApplicationRunner final : public SequenceRunner {
 public:
     ApplicationRunner(const MachineSetting &setting, bool translatesAlone)
-        : SequenceRunner(setting, {{"has_qor_v8-8", "1"}, {"NUM_CORES", "1"}, {"cpu0.semihosting-enable", "0"},
-                                   {"memory_tagging_support_level", setting.hasTags ? "2" : "0"}})
+        : SequenceRunner(setting, parametersOf(setting))
         , ruvel(*state.asCoreStateRuvel())
     {
         makeProgram().loadInto(machine);
@@ -20,6 +19,14 @@ public:
 private:
     static constexpr std::uint64_t level3 = 0x12000, stage2 = 0x13000, entryProgram = 0x900, rests = 0xA00, exceptionsOfEL2 = exceptions + pageSize / 2;
     static constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0}, contextidrEL1{3, 0, 13, 0, 1}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
+
+    static host::Settings parametersOf(const MachineSetting &setting)
+    {
+        host::Settings parameters{{"NUM_CORES", "1"}, {"cpu0.semihosting-enable", "0"}};
+        if (setting.model == MachineSetting().model) // products have their own architecture
+            parameters.insert(parameters.end(), {{"has_qor_v8-8", "1"}, {"memory_tagging_support_level", setting.hasTags ? "2" : "0"}});
+        return parameters;
+    }
 
     void enter(const Start &start) override
     {

@@ -82,7 +82,7 @@ public:
     Comparison(const MachineSetting &setting, unsigned seed)
         : setting(setting)
         , seed(seed)
-        , maker(setting.set, seed + 40, instructionsOf(setting)) // so that the first seeds are some that have found faults
+        , maker(setting.set, seed, instructionsOf(setting))
     {
         begin(makeMemory());
     }
@@ -239,8 +239,14 @@ private:
 TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
 {
     std::signal(SIGSEGV, Comparison::tellCrash);
-    for (const unsigned seed : randomSeeds(24)) {
-        const MachineSetting &setting = settings[seed % std::size(settings)];
+    for (const unsigned seed : randomSeeds(40)) {
+        MachineSetting setting = settings[seed % std::size(settings)];
+        if (const char *const product = std::getenv("RANDOM_MODEL"); product && setting.set != Set::M) { // one with an MMU and AArch64
+            setting.model = product;
+            setting.hasTags = false;
+            if (instructionsOf(setting).all.empty()) // it has no AArch32
+                continue;
+        }
         SCOPED_TRACE("RANDOM_SEED=" + std::to_string(seed) + ": " + setting.name);
         Comparison(setting, seed).compareSequences(200);
     }

@@ -55,7 +55,8 @@ public:
         const std::uint32_t passes = isLong ? 1150 + random() % 200 : 2 + random() % 8;
         sequence.push_back(makeCounter(counter, passes));
         const std::size_t begin = sequence.size();
-        if (isA64() && (isLong || random() % 2)) // has a base begin anew in each pass, which may move
+        // Has a base begin anew in each pass, which may move. Loops that move SP get no translation of their own.
+        if (isA64() && (isLong ? bases[0] != 31 : random() % 2))
             sequence.push_back({addConstant | anchor() << 5 | bases[0]});
         addSome(sequence, 1 + random() % (random() % 8 || isLong ? 8 : 40));
         if (isA64() && random() % 4)
@@ -139,8 +140,9 @@ private:
         };
         std::ranges::generate(bases, any);
         std::ranges::generate(values, any);
-        if (random() % 4 == 0)
-            bases[0] = isA64() ? 31 : 13;
+        // R13 to R15 are SP, LR and PC, while X15 is none of them.
+        if (const std::uint32_t special = isA64() ? pick({14, 15, 15, 31, 31, 31}) : 13; random() % 2 && !isReserved(special))
+            bases[0] = special;
         if (isLong || random() % 2)
             bases.fill(bases[0]);
     }
@@ -208,6 +210,11 @@ private:
         return {withFields(words[random() % words.size()], kind.encoding)};
     }
     Instruction makeNext() { return make(*kinds[random() % kinds.size()]); }
+    Instruction makeComparison() // for A64
+    {
+        constexpr std::uint32_t compare = 0x6B00001F;
+        return random() % 4 ? Instruction{compare | (random() & doubleword) | chooseRegister() << 16 | chooseRegister() << 5} : make(chooseFrom(known.comparisons));
+    }
 
     void addSome(Sequence &sequence, unsigned count)
     {
@@ -229,6 +236,11 @@ private:
                 const std::uint32_t reg = chooseRegister();
                 sequence.push_back({addressOf | reg, next + 1 + random() % 4});
                 sequence.push_back({branchTo | reg << 5 | (random() & withLink)});
+            } else if (choice < 16 && isA64() && !isLong) { // loads a constant from the code
+                constexpr std::uint32_t loadConstant = 0x18000000, of64Bits = 1 << 30, ofVector = 1 << 26;
+                sequence.push_back({loadConstant | (random() & (of64Bits | ofVector)) | chooseRegister(), next + random() % 8});
+            } else if (choice >= 16 && choice < (isLong ? 17 : 20) && isA64()) {
+                addQuestion(sequence);
             } else {
                 sequence.push_back(makeNext());
             }
@@ -275,6 +287,22 @@ private:
         }
     }
 
+    // Compares registers, asks for the result a little later, and replaces it on both ways from there. This is for A64.
+    void addQuestion(Sequence &sequence)
+    {
+        const auto addFew = [&] {
+            for (unsigned left = random() % 3; left > 0; --left)
+                sequence.push_back(make(chooseFrom(random() % 2 ? known.accesses : known.calculations)));
+        };
+        sequence.push_back(makeComparison());
+        addFew();
+        const std::size_t branch = sequence.size();
+        sequence.push_back({branchIf | random() % 14});
+        addFew();
+        sequence[branch].target = sequence.size();
+        sequence.push_back(makeComparison());
+    }
+
     // Adds instructions to an A64 loop that only one of its passes comes to, and perhaps leaves it.
     void addRarePath(Sequence &sequence, std::uint32_t passes)
     {
@@ -288,7 +316,7 @@ private:
             sequence.push_back(makeNext());
         if (random() % 4) // two ways to what follows
             sequence.push_back(makeBranch(sequence.size() + 2));
-        sequence.push_back(random() % 4 ? make(chooseFrom(known.comparisons)) : makeNext());
+        sequence.push_back(random() % 4 ? makeComparison() : makeNext());
         if (random() % 4)
             sequence.push_back({branchWordsOf(set).always, sequence.size() + 4 + random() % 8});
         sequence[begin + 1].target = sequence.size();
