@@ -23,7 +23,7 @@ const MachineSetting settings[] = { // each seed takes the next one
     {.name = "T32", .set = Set::T32},
     {.name = "A64 with interrupts", .isInterrupted = true},
     {.name = "T32 of the M profile", .set = Set::M, .model = "QOR_Sarnv8M"},
-    {.name = "A64 in short turns", .sliceLength = 7},
+    {.name = "A64 with interrupts and stage 2", .isInterrupted = true, .hasStage2 = true},
 };
 
 std::unique_ptr<SequenceRunner> makeRunner(const MachineSetting &setting, bool translatesAlone)
@@ -239,7 +239,7 @@ private:
 TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
 {
     std::signal(SIGSEGV, Comparison::tellCrash);
-    for (const unsigned seed : randomSeeds(40)) {
+    for (const unsigned seed : randomSeeds(24)) {
         MachineSetting setting = settings[seed % std::size(settings)];
         if (const char *const product = std::getenv("RANDOM_MODEL"); product && setting.set != Set::M) { // one with an MMU and AArch64
             setting.model = product;

@@ -58,6 +58,9 @@ public:
         // Has a base begin anew in each pass, which may move. Loops that move SP get no translation of their own.
         if (isA64() && (isLong ? bases[0] != 31 : random() % 2))
             sequence.push_back({addConstant | anchor() << 5 | bases[0]});
+        const bool keepsFlags = isA64() && random() % 2; // from one pass to the next
+        if (keepsFlags)
+            sequence.push_back(makeTally());
         addSome(sequence, 1 + random() % (random() % 8 || isLong ? 8 : 40));
         if (isA64() && random() % 4)
             addRarePath(sequence, passes);
@@ -67,6 +70,8 @@ public:
             addSome(sequence, 1 + random() % 4);
             addLoopEnd(sequence, innerCounter(), beginOfInner);
         }
+        if (keepsFlags)
+            sequence.push_back(random() % 2 ? Instruction{testLowestBit | counter << 5} : makeComparison());
         addSome(sequence, random() % 4);
         addLoopEnd(sequence, counter, begin);
         addSome(sequence, random() % 4);
@@ -81,10 +86,10 @@ public:
         constexpr std::uint64_t special[] = {0, 1, ~0ull, 1ull << 63, 0x80000000, 0x7FFFFFFF, 0x3FF0000000000000, 0x3F8000003F800000, 0x7FF0000000000000, 8, 16, 4};
         // Two of these have a product that is rounded up to the smallest normal number.
         constexpr std::uint64_t numbers[] = {
-            0x3FF0000000000000, 0xBFF8000000000000, 0x4000000000000000, 0x3FF0000000000001, 0, 1ull << 63, 0x0010000000000000, 0x8010000000000000,
-            0x20B0000000000001, 0x1F4FFFFFFFFFFFFE, 0x20B0000000000001, 0x9F4FFFFFFFFFFFFE, 0x7FEFFFFFFFFFFFFF, 0x000FFFFFFFFFFFFF, 0x7FF0000000000000,
+            0x20B0000000000001, 0x1F4FFFFFFFFFFFFE, 0x3FF0000000000000, 0xBFF8000000000000, 0x4000000000000000, 0x3FF0000000000001, 0, 1ull << 63,
+            0x0010000000000000, 0x8010000000000000, 0x20B0000000000001, 0x9F4FFFFFFFFFFFFE, 0x7FEFFFFFFFFFFFFF, 0x000FFFFFFFFFFFFF, 0x7FF0000000000000,
             0x7FF8000000000123, 0xFFF4000000000000, 0x218000011E7FFFFE, 0x1E7FFFFE21800001, 0x3F80000000800000, 0x7FC0000140000000, 0xC000000000000000};
-        const std::size_t usedNumbers = random() % 2 ? 12 : std::size(numbers);
+        const std::size_t usedNumbers = random() % 2 ? 4 : std::size(numbers);
         const auto word = [&] { return std::uint64_t{random()} << 32 | random(); };
         const auto value = [&] { return random() % 3 == 0 ? special[random() % std::size(special)] : random() % 3 == 0 ? random() % 256 : word(); };
         const auto ordinaryDouble = [&] { return (word() & 0x800FFFFF'FFFFFFFF) | (0x3F0ull + random() % 32) << 52; };
@@ -99,9 +104,10 @@ public:
         for (const std::uint32_t base : bases)
             start.general[base] = addressOfData();
         if (isA64())
-            start.general[anchor()] = addressOfData();
+            start.general[anchor()] = random() % 2 ? start.general[bases[0]] : addressOfData();
         start.general[isA64() ? 31 : 13] = addressOfData() & (random() % 8 ? ~15ull : ~0ull);
         start.flags = random() & 0xF0000000;
+        start.turn = random() % 2 ? 10'000 : isLong ? 300 : 7;
         start.fpcr = random() % (hasNumbers ? 2 : 4) ? 0 : random() & 0x07C00000;
         return start;
     }
@@ -128,7 +134,7 @@ private:
     // in other instruction sets are more frequent.
     void chooseRegisters()
     {
-        counter = random() % (isA64() ? 29 : isT32(set) ? 8 : 13);
+        counter = random() % (isA64() ? 28 : isT32(set) ? 8 : 13);
         const auto any = [&] {
             std::uint32_t reg = counter;
             while (isReserved(reg))
@@ -147,9 +153,10 @@ private:
             bases.fill(bases[0]);
     }
     // Registers that loops need, and the stack pointer of the M profile, which exceptions need.
-    bool isReserved(std::uint32_t reg) const { return reg == counter || (isA64() && reg - counter < 3) || (set == Set::M && reg == 13); }
+    bool isReserved(std::uint32_t reg) const { return reg == counter || (isA64() && reg - counter < 4) || (set == Set::M && reg == 13); }
     std::uint32_t innerCounter() const { return counter + 1; }
     std::uint32_t anchor() const { return counter + 2; } // always has an address
+    std::uint32_t tally() const { return counter + 3; }  // counts how often conditions have failed
     std::uint32_t chooseRegister(bool isBase = false, unsigned width = 5)
     {
         const unsigned rarely = isLong ? 128 : 16;
@@ -213,7 +220,20 @@ private:
     Instruction makeComparison() // for A64
     {
         constexpr std::uint32_t compare = 0x6B00001F;
-        return random() % 4 ? Instruction{compare | (random() & doubleword) | chooseRegister() << 16 | chooseRegister() << 5} : make(chooseFrom(known.comparisons));
+        switch (random() % 4) {
+        case 0:
+            return make(chooseFrom(known.comparisons));
+        case 1: // addresses, which accesses may write back
+            return {compare | doubleword | anchor() << 16 | chooseRegister(true) << 5};
+        default:
+            return {compare | (random() & doubleword) | chooseRegister() << 16 | chooseRegister() << 5};
+        }
+    }
+
+    Instruction makeTally() // for A64
+    {
+        constexpr std::uint32_t incrementUnless = 0x9A800400;
+        return {incrementUnless | tally() << 16 | random() % 14 << 12 | tally() << 5 | tally()};
     }
 
     void addSome(Sequence &sequence, unsigned count)
@@ -239,8 +259,10 @@ private:
             } else if (choice < 16 && isA64() && !isLong) { // loads a constant from the code
                 constexpr std::uint32_t loadConstant = 0x18000000, of64Bits = 1 << 30, ofVector = 1 << 26;
                 sequence.push_back({loadConstant | (random() & (of64Bits | ofVector)) | chooseRegister(), next + random() % 8});
-            } else if (choice >= 16 && choice < (isLong ? 17 : 20) && isA64()) {
+            } else if (choice >= 16 && choice < 20 && isA64()) {
                 addQuestion(sequence);
+            } else if (choice >= 20 && choice < 24 && hasNumbers) {
+                addProducts(sequence);
             } else {
                 sequence.push_back(makeNext());
             }
@@ -250,6 +272,7 @@ private:
     // --- Branches and loops
 
     static constexpr std::uint32_t addConstant = 0x91000000, subtractConstant = 0xD1000000, setsFlags = 1 << 29, one = 1 << 10; // of A64
+    static constexpr std::uint32_t testLowestBit = 0xF240001F;
     static constexpr std::uint32_t branchIf = 0x54000000, branchIfZero = 0x34000000, branchUnlessZero = 0x35000000, doubleword = 1u << 31;
 
     Instruction makeBranch(std::size_t target)
@@ -295,12 +318,30 @@ private:
                 sequence.push_back(make(chooseFrom(random() % 2 ? known.accesses : known.calculations)));
         };
         sequence.push_back(makeComparison());
+        const std::uint32_t compared = sequence.back().word >> 5 & 31;
         addFew();
+        if (random() % 2) { // only one of two ways changes what was compared
+            constexpr std::uint32_t invert = 0xAA2003E0;
+            sequence.push_back(makeBranch(sequence.size() + 2));
+            sequence.push_back({invert | compared << 16 | compared});
+        }
+        if (random() % 2)
+            sequence.push_back(makeTally());
         const std::size_t branch = sequence.size();
         sequence.push_back({branchIf | random() % 14});
         addFew();
         sequence[branch].target = sequence.size();
         sequence.push_back(makeComparison());
+    }
+
+    // Multiplies doubles in a row, whose results are checked together, and reads the flags of these calculations alone.
+    void addProducts(Sequence &sequence)
+    {
+        constexpr std::uint32_t multiply = 0x1E600800, clearStatus = 0xD51B443F, readStatus = 0xD53B4420;
+        sequence.push_back({clearStatus});
+        for (unsigned left = 3 + random() % 4; left > 0; --left)
+            sequence.push_back({multiply | chooseRegister() << 16 | chooseRegister() << 5 | random() % 32});
+        sequence.push_back({readStatus | chooseRegister()});
     }
 
     // Adds instructions to an A64 loop that only one of its passes comes to, and perhaps leaves it.
