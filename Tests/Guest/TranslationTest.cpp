@@ -885,6 +885,37 @@ TEST(GuestMemory, IsOpenToUnprivilegedLoadsOnlyWhileTheKernelSaysSo)
     }
 }
 
+// The same load first succeeds. Then the kernel writes PSTATE.PAN or PSTATE.UAO from a register.
+TEST(GuestMemory, IsClosedAtOnceByARegistersValue)
+{
+    constexpr std::uint64_t applications = 1 << 6;
+    constexpr SysRegEncoding pan{3, 0, 4, 2, 3}, uao{3, 0, 4, 2, 4};
+    const struct {
+        const char *state;
+        SysRegEncoding reg;
+        std::uint64_t page, open, closed;
+        std::uint32_t load;
+    } cases[] = {
+        {"PAN", pan, applications, 0, 1 << 22, 0xF9400120}, // ldr x0, [x9]
+        {"UAO", uao, 0, 1 << 23, 0, 0xF8400920},            // ldtr x0, [x9]
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory | test.page);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, TranslatedProgram::gigabyte);
+        program.mov(6, test.closed);
+        program.set(test.reg, test.open);
+        program.isb();
+        program.word(test.load);
+        program.msr(test.reg, 6);
+        program.word(test.load);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), "37") << test.state;
+    }
+}
+
 TEST(GuestMemory, SecureSoftwareCanBeKeptFromCodeOfOthers)
 {
     constexpr std::uint64_t isOfOthers = 1 << 5, confined = 1 << 9;
