@@ -229,6 +229,29 @@ TEST(DebugExceptions, WritesCanWaitForASynchronization)
     }
 }
 
+// A kernel that is to be stepped is stopped as soon as it clears PSTATE.D.
+TEST(DebugExceptions, StepsBeginWhereTheKernelAllowsThem)
+{
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2};
+    constexpr std::uint64_t stepsKernel = 1 << 13 | 1;
+    constexpr std::uint32_t allow = 0xD50348FF, allowByRegister = 0xD51B4226; // msr daifclr, #8; msr daif, x6
+    for (const std::uint32_t word : {allow, allowByRegister}) {
+        LeveledProgram program;
+        program.at(vectorsEL1 + fromSameLevel);
+        program.exit(5);
+        program.at(codeEL1);
+        program.set(osLock, 0);
+        program.set(monitorControl, stepsKernel);
+        program.isb();
+        program.mov(5, 1);
+        program.mov(6, el1 & ~(1 << 9));
+        program.word(word);
+        program.addConstant(5, 5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "1") << std::hex << word;
+    }
+}
+
 TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7};

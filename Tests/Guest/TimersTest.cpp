@@ -921,6 +921,36 @@ TEST(Timers, InterruptLoopsWithTheFlagsOfTheirLastComparison)
     }
 }
 
+// A kernel that waits in a loop lets interrupts in for only a few instructions at a time.
+TEST(Timers, InterruptKernelsThatAllowItForAMoment)
+{
+    constexpr SysRegEncoding tval{3, 3, 14, 2, 0}, ctl{3, 3, 14, 2, 1};
+    constexpr std::uint64_t masksAll = 1ull << 61; // SCTLR_EL1.NMI: PSTATE.ALLINT masks interrupts
+    constexpr std::uint32_t unmask = 0xD50342FF, mask = 0xD50342DF; // msr daifclr, #2; msr daifset, #2
+    constexpr struct {
+        std::uint32_t allow, forbid;
+    } cases[] = {
+        {unmask, mask},
+        {0xD51B4226, mask},       // msr daif, x6
+        {0xD5184306, 0xD501411F}, // msr allint, x6; msr allint, #1
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel + 0x80, spsrEL1, 0, 4);
+        program.set(sctlrEL1, 0x30D00800 | masksAll);
+        program.set(tval, 1000);
+        program.set(ctl, 1);
+        program.mov(6, el1 & ~(1 << 7));
+        program.word(unmask);
+        const std::uint64_t wait = program.here();
+        program.word(test.allow);
+        program.addConstant(0, 0, 1);
+        program.word(test.forbid);
+        program.branch(wait);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), "5") << std::hex << test.allow;
+    }
+}
+
 TEST(Timers, CountsAreShiftedForGuestsAlone)
 {
     constexpr SysRegEncoding physicalOffset{3, 4, 14, 0, 6};
