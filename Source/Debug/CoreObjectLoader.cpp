@@ -3,11 +3,14 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CoreOski.h"
+#include "Framework/Component.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <cinttypes>
+#include <cstdio>
+#include <string_view>
 
 // Loads a program for debuggers: writes it into the memory that the core sees now, and keeps its symbols.
 
@@ -32,7 +35,16 @@ void CoreObjectLoader::loadImage(const std::string &file)
     symbols.clear();
     objectInfo.clear();
     currentFile = file;
+    lost = 0;
     loader.load(file);
+    if (lost) {
+        char text[100];
+        std::snprintf(text, sizeof text, ": %" PRIu64 " bytes of the image lie where the core can't write, the first at 0x%" PRIx64, lost, firstLost);
+        core.message((file + text).c_str(), kq::Component::Warning);
+    }
+    constexpr std::string_view known[] = {"0x00000000", "0x00000028", "0x000000B7"}; // any processor, AArch32, AArch64
+    if (const auto machine = objectInfo.find("ELF:machine"); machine != objectInfo.end() && std::ranges::find(known, machine->second) == std::end(known))
+        core.message((file + " is for another processor (ELF machine " + machine->second + ")").c_str(), kq::Component::Info);
     if (!(verbosity & showObjectInfo))
         return;
     for (const auto &[key, value] : objectInfo)
@@ -56,9 +68,13 @@ void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std
     std::uint32_t failed = 0; // bytes from here to the position couldn't be written
     std::uint32_t atOnce = most;
     const auto reportFailed = [&](std::uint32_t end) {
-        if (failed < end)
-            reporter.reportWarning("Failed to write bytes at address range [0x%08" PRIX64 "..0x%08" PRIX64 "] when loading image \"%s\".\n",
-                                   address + failed, address + end - 1, currentFile.c_str());
+        if (failed >= end)
+            return;
+        reporter.reportWarning("Failed to write bytes at address range [0x%08" PRIX64 "..0x%08" PRIX64 "] when loading image \"%s\".\n",
+                               address + failed, address + end - 1, currentFile.c_str());
+        if (lost == 0)
+            firstLost = address + failed;
+        lost += end - failed;
     };
     for (std::uint32_t position = 0; position < length;) {
         const std::uint32_t wanted = std::min(length - position, atOnce);

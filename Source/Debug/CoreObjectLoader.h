@@ -15,7 +15,7 @@ public:
     // The reporter tells its debuggers of bytes that couldn't be written.
     CoreObjectLoader(Core &core, CoreOski &reporter);
 
-    // Throws ObjectLoaderError.
+    // Throws ObjectLoaderError. Bytes that can't be written are no error, but the platform gets a message.
     void loadImage(const std::string &file);
     // Flags of ObjectLoader, and bit 31 for the properties of an image.
     void setVerbosity(std::uint32_t flags);
@@ -51,4 +51,5 @@ private:
     std::map<std::string, std::string> objectInfo; // properties of the image, such as "ELF:machine"
     std::uint32_t verbosity = 0;
     std::string currentFile;
+    std::uint64_t lost = 0, firstLost = 0; // how many bytes of this image couldn't be written, and the address of the first
 };

@@ -25,6 +25,7 @@
 #include <fstream>
 #include <map>
 #include <set>
+#include <sstream>
 
 using namespace zorvane;
 
@@ -768,9 +769,29 @@ TEST(CoreOski, AnImageLosesNothingBehindAddressesWithoutMemory)
     const Directory directory;
     const std::string file = directory.name() + "/hole.srec";
     std::ofstream(file) << record << check;
+    testing::internal::CaptureStderr();
     EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), file + ": 8 bytes of the image lie where the core can't write, the first at 0x7ffffff8\n") << "the platform hears of it";
     EXPECT_EQ(debugger.readMemory(SecureMonitor, third), 0x100F0E0D0C0B0A09u);
     EXPECT_EQ(debugger.readMemory(SecureMonitor, third + 16), 0x201F1E1D1C1B1A19u);
+}
+
+TEST(CoreOski, TellsPlatformsOfImagesForOtherProcessors)
+{
+    std::ostringstream image;
+    image << std::ifstream(QUORIN_ROOT "/Guests/hello.elf", std::ios::binary).rdbuf();
+    std::string bytes = image.str();
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    AttachedDebugger debugger{machine};
+    const Directory directory;
+    const std::string file = directory.name() + "/image.elf";
+    for (const auto &[processor, told] : {std::pair{0, ""}, {40, ""}, {183, ""}, {62, " is for another processor (ELF machine 0x0000003E)\n"}}) {
+        bytes[18] = static_cast<char>(processor); // e_machine
+        std::ofstream(file, std::ios::binary) << bytes;
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk) << "it may be data";
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), *told ? file + told : "") << processor;
+    }
 }
 
 TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
