@@ -50,6 +50,7 @@
 #include <ranges>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -134,6 +135,9 @@ Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context
     publishMemoryPorts(shared);
     for (ClusterCore &core : members)
         connectCoreSignals(core);
+    for (std::uint32_t core = clusterNumCores; core < corePorts.size(); ++core)
+        for (kq::Signal *const interrupt : {&corePorts[core].irq, &corePorts[core].fiq})
+            interrupt->setValue.addOwnedBehaviour<&Cluster::onMissingCore>(this, core);
     addUnits();
     connectBuses();
     const std::uint64_t ignoredBits = pravo32.namesBitsOfBase() ? 0x1FFF : 0;
@@ -357,6 +361,12 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
     else
         flushUnit->enable.drive(true);
     kq::connectPorts(level2Reset, flushUnit->resetInput);
+}
+
+void Cluster::onMissingCore(std::uint32_t core, kq::Signal::State level)
+{
+    if (level == kq::Signal::Set && !std::exchange(isMissingCoreReported, true))
+        messagef(Info, "%s gets an interrupt for core %u, but its last core is number %u\n", getHierarchicalName().c_str(), core, clusterNumCores - 1);
 }
 
 void Cluster::connectCoreSignals(ClusterCore &core)

@@ -63,6 +63,18 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
         EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
 }
 
+TEST_F(ClusterPorts, TellPlatformsOfInterruptsForMissingCores)
+{
+    build("QOR_Sarnv8-A_MP");
+    for (const std::uint32_t core : {1, 2}) {
+        kq::Signal interrupt;
+        kq::connectPorts(interrupt, cluster->findPort("irq", core));
+        testing::internal::CaptureStdout();
+        interrupt.drive(true);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), core == 1 ? "" : "INFO: cluster gets an interrupt for core 2, but its last core is number 1\n\n");
+    }
+}
+
 // A debug tool recognizes the chip by the first ROM table on the debug bus, and each core by a table of its own. Platforms can choose the
 // identification of both.
 TEST_F(ClusterPorts, ShowHowPlatformsNameTheDebugRomOfACore)
