@@ -1,5 +1,6 @@
 #include "GIC/Redistributor.h"
 
+#include "Core/Interrupts/Affinity.h"
 #include "GIC/Distributor.h"
 #include "GIC/ErrorRecords.h"
 
@@ -682,6 +683,8 @@ void Redistributor::setProcessorSleep(bool sleep)
         power = FallingAsleep;
         send(Command(Command::Quiesce));
     } else {
+        if (comms.sendTowardsCPU.isUnconnected())
+            distributor.warn(("Core " + affinityText(affinity) + " gets no interrupts: its port \"redistributor_m\" isn't connected.").c_str());
         power = WakingUp;
         wakeAsked = false;
         enabledByCPU = {};

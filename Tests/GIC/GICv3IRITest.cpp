@@ -642,6 +642,9 @@ TEST_F(GICv3IRITest, RedistributorsTellWhenNobodyHasConnectedTheirCore)
     gic->findPort("redistributor_m", 0).disconnectAll();
     write(firstCore + waker, 2); // puts the core to sleep
     EXPECT_NE(dropped, 0u);
+    testing::internal::CaptureStdout();
+    write(firstCore + waker, 0);
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("Core 0.0.0.0 gets no interrupts"), std::string::npos);
 }
 
 TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
