@@ -26,7 +26,7 @@ public:
         TimeReached,
         Idle,    // nothing is left that could ever happen
         Stopped, // by stop()
-        Break,   // a thread reported breakDone(); it goes on with the next run()
+        Break,   // a thread reported breakDone(); it goes on with the next run(), after clearBreak() of broken()
         TimeIsOver, // everything that is left waits for a time that never comes
     };
 
