@@ -21,7 +21,7 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
     cp::SerializationInterface &root = *openStream("root");
     // The time is restored first, as components set their timers relative to it.
     parts.scheduler.serializeTime(root);
-    forEachPart(isSaving ? &BaseCheckpoint::save : &BaseCheckpoint::restore);
+    forEachPart([isSaving](cp::CheckpointInterface &part, cp::StreamInterface *streams) { return isSaving ? part.save(streams) : part.restore(streams); });
     // Restored components have set their timers, but only the agenda has the exact times and the order.
     parts.scheduler.serializeAgenda(root);
 }
@@ -29,24 +29,28 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
 void MachineCheckpoint::openAll()
 {
     BaseCheckpoint::openAll();
-    forEachPart(&BaseCheckpoint::fits);
+    // Of other checkpoints than those of BaseCheckpoint, only restoring them shows whether they fit.
+    forEachPart([](cp::CheckpointInterface &part, cp::StreamInterface *streams) {
+        auto *const comparable = dynamic_cast<BaseCheckpoint *>(&part);
+        return !comparable || comparable->fits(streams);
+    });
 }
 
-void MachineCheckpoint::forEachPart(bool (cp::BaseCheckpoint::*operation)(cp::StreamInterface *))
+void MachineCheckpoint::forEachPart(const std::function<bool(cp::CheckpointInterface &part, cp::StreamInterface *streams)> &operation)
 {
-    const auto perform = [&](cp::BaseCheckpoint &part, const std::string &name) {
+    const auto perform = [&](cp::CheckpointInterface &part, const std::string &name) {
         std::optional<TraceListener> listener;
         if (auto *const traces = dynamic_cast<Vrex::v1::ComponentTraceInterface *>(part.ObtainInterface("ComponentTraceInterface1", 0, nullptr)))
             if (auto *const source = traces->FindTraceSource("CHECKPOINT_MESSAGE"))
                 listener.emplace(*source, [&](const TraceEvent &event) { message((name + ": " + event.text("message")).c_str()); });
         wenx::WenxStreamInterface streams(directory, name);
-        if (!(part.*operation)(&streams))
+        if (!operation(part, &streams))
             throw std::runtime_error("the checkpoint of " + name + " has failed");
     };
     for (const auto &[name, interface] : parts.components) {
-        auto *part = dynamic_cast<cp::BaseCheckpoint *>(interface);
+        auto *part = dynamic_cast<cp::CheckpointInterface *>(interface);
         if (!part)
-            part = dynamic_cast<cp::BaseCheckpoint *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr));
+            part = dynamic_cast<cp::CheckpointInterface *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr));
         if (!part)
             continue;
         if (name == "platform" || name == "ram")

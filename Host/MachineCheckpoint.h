@@ -3,6 +3,7 @@
 #include "Debug/Checkpoint/BaseCheckpoint.h"
 #include "Framework/KQControlProtocol.h"
 
+#include <functional>
 #include <string>
 
 namespace host {
@@ -31,7 +32,7 @@ private:
     std::string componentName() override { return "platform"; }
     void message(const char *text) override { messages += (messages.empty() ? "checkpoint '" + directory + "': " : "; ") + text; }
 
-    void forEachPart(bool (cp::BaseCheckpoint::*operation)(cp::StreamInterface *));
+    void forEachPart(const std::function<bool(cp::CheckpointInterface &part, cp::StreamInterface *streams)> &operation);
 
     const std::string directory;
     const Parts parts;

@@ -1914,8 +1914,25 @@ TEST(Checkpoint, UsersSaveARunAndGoOnLater)
     EXPECT_EQ(output.str(), expected.str());
 }
 
-TEST(Checkpoint, PlatformsSaveAllTheirMemories)
+TEST(Checkpoint, PlatformsSaveAllTheirMemoriesAndDevices)
 {
+    // Writes its state in its own way.
+    struct Device final : cp::CheckpointInterface {
+        zorvane::CAInterface *ObtainInterface(const char *name, std::uint32_t, std::uint32_t *) override { return std::string_view(name) == "CheckpointInterface0" ? this : nullptr; }
+        bool save(cp::StreamInterface *streams) override
+        {
+            std::stringstream text(state);
+            return cp::writeStreamFrom(*streams, "state", text);
+        }
+        bool restore(cp::StreamInterface *streams) override
+        {
+            std::stringstream text;
+            const bool isRead = cp::readStreamInto(*streams, "state", text);
+            state = text.str();
+            return isRead && state != "broken";
+        }
+        std::string state;
+    };
     struct Memory {
         explicit Memory(host::Simulation &simulation)
             : slave("memory", &simulation, 0, 3)
@@ -1930,8 +1947,9 @@ TEST(Checkpoint, PlatformsSaveAllTheirMemories)
     };
     host::Simulation simulation;
     Memory ram(simulation), flash(simulation);
+    Device device;
     const auto transfer = [&](const std::string &directory, bool isSaving, const char *name = "flash") {
-        host::MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, ram.checkpoint, {{name, &flash.checkpoint}}});
+        host::MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, ram.checkpoint, {{name, &flash.checkpoint}, {"device", &device}}});
         wenx::WenxStreamInterface streams(directory, "platform");
         isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams);
         return checkpoint.getMessages();
@@ -1940,6 +1958,7 @@ TEST(Checkpoint, PlatformsSaveAllTheirMemories)
     const auto fill = [&](std::uint8_t value) {
         for (Memory *memory : {&ram, &flash})
             *memory->contents.getWriteStorage(0, nullptr) = value;
+        device.state = std::to_string(value);
     };
     fill(7);
     EXPECT_EQ(transfer(directory.name(), true), "");
@@ -1947,6 +1966,10 @@ TEST(Checkpoint, PlatformsSaveAllTheirMemories)
     EXPECT_EQ(transfer(directory.name(), false), "");
     for (Memory *memory : {&ram, &flash})
         EXPECT_EQ(*memory->contents.getReadStorage(0, nullptr), 7);
+    EXPECT_EQ(device.state, "7");
+    device.state = "broken";
+    EXPECT_EQ(transfer(directory.name(), true), "");
+    EXPECT_NE(transfer(directory.name(), false).find("the checkpoint of device has failed"), std::string::npos);
 
     EXPECT_NE(transfer(directory.name(), true, "ram"), "") << "the other memory has that name";
 
