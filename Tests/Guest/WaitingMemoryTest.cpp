@@ -1052,3 +1052,37 @@ TEST(WaitingMemory, LetsDebuggersChangeCodeThatIsBeingFetched)
             EXPECT_EQ(debugger.hits.size(), breaks) << cores;
         }
 }
+
+// A device loads a function while the core waits for its answer. Memory isn't watched for changes there, since the device also writes data
+// beside the function all the time. The program has no barriers.
+TEST(WaitingMemory, LetsDevicesLoadCodeMeanwhile)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t function = 0x3000, data = 0x3200, loads = 130;
+    constexpr std::uint32_t return2 = 0xD2800045; // MOV X5
+    GuestProgram program;
+    program.mov(3, slow);
+    const std::uint64_t again = program.here();
+    program.call(function);
+    program.load(4, 3);
+    program.branchIfZero(4, again);
+    program.call(function);
+    program.exit(5);
+    program.at(function);
+    program.mov(5, 1);
+    program.ret();
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    std::uint64_t count = 0;
+    memory.wait = [&] {
+        memory.advance(100'000);
+        machine.write(data, &++count, sizeof count);
+        if (count < loads)
+            return;
+        machine.write(function, &return2, sizeof return2);
+        machine.write(slow, &count, sizeof count);
+    };
+    EXPECT_EQ(machine.run(100'000).exitCode, 2);
+}

@@ -549,6 +549,8 @@ void Core::goesOn()
     bool haveOthersRun = scheduler.runsFromHere();
     haveOthersRun |= scheduler.hasTimePassed(); // even if no other core has run, devices may have
     accessesWait |= haveOthersRun;
+    if (haveOthersRun)
+        memory->getInstructionSide()->hearOfChanges();
     if (memory->hasReservation())
         memory->reviewReservation(haveOthersRun);
 }

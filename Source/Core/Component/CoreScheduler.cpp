@@ -527,6 +527,7 @@ void CoreScheduler::letOthersRun(const Call &call)
     core.hasTurn = true;
     state->memory->endWatch();
     runsFromHere();
+    state->memory->getInstructionSide()->hearOfChanges();
     lastTimeSeen = host.currentTimeTicks();
 }
 
@@ -732,7 +733,6 @@ bool CoreScheduler::runsFromHere() const
         other->prepareForOthers();
     }
     simulation->runningCore = this;
-    state->memory->getInstructionSide()->hearOfChanges();
     return true;
 }
 
