@@ -269,9 +269,14 @@ TEST(MixedCluster, WantsPairsOfCoresThatCanWorkAsOne)
 
 TEST(ArchitecturesModel, LooksAtItsSignalsAfterEachInstructionIfAsked)
 {
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"scheduler_mode", "1"}});
-    EXPECT_EQ(machine.getCore().getState().getMaxLatency(), 1u);
-    EXPECT_EQ(machine.getCore().getScheduler().getTicksPerCall(), 1u);
+    for (const char *const withoutAnnotation : {"1", "0"}) {
+        const EnvironmentSetting annotation("KORVEX_DISABLE_TA", withoutAnnotation);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"scheduler_mode", "1"}});
+        EXPECT_EQ(machine.getCore().getState().getMaxLatency(), 1u);
+        EXPECT_EQ(machine.getCore().getScheduler().getTicksPerCall(), 1u);
+        machine.run(100'000);
+        EXPECT_EQ(machine.getCore().getScheduler().getTicksPerCall(), 1u);
+    }
 }
 
 // Runs an A64 program on each product that has AArch64.

@@ -257,6 +257,8 @@ void CoreScheduler::switchTimingAnnotation()
 
 std::uint64_t CoreScheduler::getTicksPerCall() const
 {
+    if (annotatesTime() && !hasBegun && globalQuantum)
+        return globalQuantum; // for which the core asks the host again once it runs: its clock may not have been connected before
     return static_cast<std::uint64_t>(annotatesTime() ? getInstructionsPerQuantum() : turnLength);
 }
 
