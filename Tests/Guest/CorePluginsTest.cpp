@@ -200,6 +200,7 @@ struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister
         EXPECT_FALSE(core.interceptRegister({"none", 3, 3, 15, 14, 7, 1}, *this));
         EXPECT_FALSE(core.interceptCoprocessorRegister({"none", 14, 7, 15, 7, 1}, *this));
         EXPECT_FALSE(core.interceptCoprocessorRegister({"DBGDIDR", 0, 0, 0, 0, 1, 14}, *this));
+        EXPECT_FALSE(core.interceptCoprocessorRegister({.name = "TPIDRPRW", .crn = narrow.crn, .opc1 = narrow.opc1, .crm = narrow.crm, .opc2 = narrow.opc2, .lowestLevel = 1, .bits = 16}, *this));
     }
     std::uint64_t read(std::uint64_t value) override { return value + 1; }
     std::uint64_t written(std::uint64_t value) override { return 2 * value; }

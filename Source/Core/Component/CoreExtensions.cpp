@@ -507,6 +507,8 @@ bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName 
         place.intercept(interceptor);
         return accept();
     };
+    if (name.bits != 32 && name.bits != 64)
+        return refuse("intercept", name, "only 32-bit and 64-bit system registers can be intercepted");
     if (name.coprocessor != 15)
         return refuse("intercept", name, "system registers can only be intercepted on coprocessor 15");
     if (!registers)
