@@ -159,12 +159,6 @@ void CodePage::memoryMayHaveChanged()
     context.forget(*this);
 }
 
-void CodePage::synchronize()
-{
-    isUpToDate = false;
-    context.forget(*this);
-}
-
 void CodePage::directAccessWithdrawn()
 {
     if (!host)

@@ -79,7 +79,6 @@ public:
 
     // The copy is compared with memory before the page is next used.
     void memoryMayHaveChanged();
-    void synchronize(); // the same, for a page that isn't watched
     void directAccessWithdrawn();
     void giveUpCode(); // takes effect before the page is next used
     void breakpointsChanged();

@@ -169,7 +169,7 @@ void InstructionSide::synchronize()
 void InstructionSide::hearOfChanges()
 {
     for (CodePage *page : unwatchedPages)
-        page->synchronize();
+        page->memoryMayHaveChanged();
     unwatchedPages.clear();
     if (!changes || changes->getCount() == changesHeard)
         return;
