@@ -7,6 +7,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Debug/Oski.h"
 #include "Framework/KQControlProtocol.h"
+#include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
 #include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
@@ -1085,4 +1086,46 @@ TEST(WaitingMemory, LetsDevicesLoadCodeMeanwhile)
         machine.write(slow, &count, sizeof count);
     };
     EXPECT_EQ(machine.run(100'000).exitCode, 2);
+}
+
+// The last instruction of a T32 function continues on the next page. While the core reads a slow table to find that page, a device changes the
+// function.
+TEST(WaitingMemory, LetsDevicesChangeCodeWhileItsNextPageIsSought)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t pages = 0x5000, function = 0xFFA, run = 0x800, page = TranslatedProgram::memory | 3, user = 1 << 6;
+    constexpr std::uint16_t return2 = 0x2002; // MOVS R0
+    TranslatedProgram program;
+    program.data(TranslatedProgram::level2, slow | TranslatedProgram::table);
+    program.data(slow, pages | page | user);
+    program.data(slow + 8, (pages + 0x1000) | page | user);
+    program.call(run);
+    program.forgetTranslations();
+    program.call(run);
+    program.call(run);
+    program.addConstant(5, 0, 0);
+    program.exit(5);
+    program.at(run);
+    program.set(elrEL1, TranslatedProgram::gigabyte + function);
+    program.set(spsrEL1, AArch32Program::userMode | AArch32Program::t32State);
+    program.eret();
+    program.at(vectorsEL1 + 0x600); // the function's system call
+    program.ret();
+    program.at(pages + function);
+    for (const std::uint16_t unit : {0x2001, 0xBF00, 0xF3AF, 0x8000, 0xDF00}) // MOVS R0, #1; NOP; NOP.W; SVC
+        program.halfword(unit);
+    constexpr unsigned reads = 4;
+    for (unsigned moment = 1; moment <= reads; ++moment) {
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        unsigned waits = 0;
+        memory.wait = [&] {
+            if (++waits == moment)
+                machine.write(pages + function, &return2, sizeof return2);
+        };
+        EXPECT_EQ(machine.run(100'000).exitCode, 2) << "changed during read " << moment;
+        EXPECT_EQ(waits, reads);
+    }
 }

@@ -53,6 +53,7 @@ public:
     qx::MemoryMapping &getMapping() const { return *last.mapping; }
     bool isMappedBetween(std::uint64_t first, std::uint64_t last) const; // in any address space
     bool isWatched() const;
+    bool isUnchanged() const { return isUpToDate; } // as far as was reported
     // Whether code of the page is right until a change is reported, at any virtual address and without looking at the next page.
     bool fitsMemory() const;
     // Tells the page by which mapping the current address space has it at this address. The mapping may be of only a part of the page.

@@ -193,7 +193,8 @@ bool CompileContext::continuesUnchanged(const CodePage &page)
             return false;
         request.address += request.size;
     }
-    return true;
+    // One page can have changed while the core waited for the other.
+    return page.isUnchanged() && next->isUnchanged();
 }
 
 bool CompileContext::takesTimeToContinueAt(std::uint64_t nextPage)
