@@ -89,7 +89,7 @@ protected:
     TLBConsistency()
         : random(GetParam())
         , isVirtualised(GetParam() % 2)
-        , remembering(words, 1 + below(40), below(8))
+        , remembering(words, 1 + below(200), below(8))
         , forgetting(words, 1, 0)
     {
         for (const Word table : {level1, level2, level2 + 0x1000, level3, level3 + 0x1000, level3 + 0x2000,
@@ -170,10 +170,11 @@ protected:
         } else if (choice == 1) {
             remembering.maintain("ALLE1IS", 0);
         } else if (choice == 2) {
-            // maintenance of a range of 32 << (5 * scale + 1) pages
-            const Word scale = size == 1 << 12 ? 0 : size == 1 << 21 ? 1 : 3;
-            remembering.maintain("RVAAE1",
-                                 (address >> 12 & 0x1fffffffff) | Word{31} << 39 | scale << 44 | Word{1} << 46);
+            // maintenance of a range of (number + 1) << (5 * scale + 1) pages
+            const Word scale = size == 1 << 12 ? 0 : size == 1 << 21 ? 1 : 3, number = scale ? 31 : below(2) * 31;
+            for (const Word asid : {1, 2})
+                remembering.maintain(below(2) ? "RVAAE1" : "RVAE1IS",
+                                     (address >> 12 & 0x1fffffffff) | number << 39 | scale << 44 | Word{1} << 46 | asid << 48);
         } else if (choice == 3) {
             remembering.maintain(below(2) ? "VAAE1" : "VAALE1IS", page | hint);
         } else {

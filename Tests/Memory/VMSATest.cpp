@@ -598,6 +598,9 @@ TEST_F(VMSATest, Stage2NarrowsStage1)
     EXPECT_EQ(data(0x1000).getOutputAddress(0x1000), 0x90000000u);
     vmsa->writeSctlr(0x1004, 1);
     EXPECT_EQ(data(0x1000).getOutputAddress(0x1000), 0x1000u);
+    words[stage2Level2] = 0x600000 | af | s2ReadWrite | writeBack | 1;
+    vmsa->maintainTlb(tlbi("IPAS2E1"), 1, true, false);
+    EXPECT_EQ(data(0x1000).getOutputAddress(0x1000), 0x601000u);
 }
 
 // Some platforms have devices that take unaligned accesses. Then these fail only where the hypervisor has no memory.

@@ -112,6 +112,13 @@ public:
         flatTlb.forEachEntry(visit);
     }
 
+    void dropMappings(std::uint32_t view)
+    {
+        for (VMSATLB *const tlb : {&dataTlb, instructionTlb.get(), &flatTlb})
+            if (tlb)
+                tlb->dropMappings(view);
+    }
+
     // For debuggers. There is no instruction TLB when one TLB has both code and data.
     TlbLock &tlbLock(bool isData) { return tlbFor(isData).lock; }
     const VMSATLB &getDataTlb() const { return dataTlb; }

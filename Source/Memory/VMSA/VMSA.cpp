@@ -678,7 +678,7 @@ CoreMemory::ViewConditions VMSA::viewConditions()
 
 void VMSA::dropMappings(std::uint32_t view)
 {
-    translator.forEachEntry([view](TLBEntry &entry) { entry.dropMappings(view); });
+    translator.dropMappings(view);
 }
 
 std::optional<std::uint64_t> VMSA::getLatency(const std::string &name)

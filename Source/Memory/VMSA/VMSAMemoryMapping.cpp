@@ -84,6 +84,8 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
     , writeAttributes(makeAttributes(qx::WriteAccess))
 {
     entry.addMapping(this);
+    if (entry.owner)
+        entry.owner->noteMapping(entry, request.view);
 }
 
 VMSAMemoryMapping::~VMSAMemoryMapping()
