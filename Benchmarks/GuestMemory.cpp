@@ -123,6 +123,28 @@ const Loop changedWord{[](GuestProgram &program) {
                            program.word(0xB5FFFFA2); // cbnz x2
                        },
                        1};
+// Accesses all over 64 MB of pages
+Loop inHeap(std::uint32_t instruction)
+{
+    return {[](GuestProgram &program) {
+                constexpr std::uint64_t pages = 1 << 14, tables = 0x200000, leaf = 3 | TranslatedProgram::accessed | TranslatedProgram::innerShareable;
+                for (std::uint64_t number = 0; number < pages; ++number)
+                    program.data(tables + 8 * number, (0x4000000 + number * page) | leaf);
+                for (std::uint64_t table = 0; table < pages / 512; ++table)
+                    program.data(TranslatedProgram::level2 + 8 * table, (tables + table * page) | TranslatedProgram::table);
+                program.mov(3, 1);
+                program.mov(4, 6364136223846793005);
+                program.mov(5, TranslatedProgram::gigabyte);
+            },
+            [=](GuestProgram &program) {
+                for (unsigned i = 0; i < atOnce; ++i) {
+                    program.word(0x9B047C63); // mul x3, x3, x4
+                    program.extract(1, 3, 41, 23);
+                    program.add(1, 5, 1, 3);
+                    program.word(instruction | 1 << 5);
+                }
+            }};
+}
 // Memory that the tables call a device
 Loop toDevice(std::uint32_t instruction)
 {
@@ -280,6 +302,8 @@ BENCHMARK_CAPTURE(translated, cleanedLine, repeated(cleanToUnification, data, 64
 BENCHMARK_CAPTURE(translated, invalidatedLine, repeated(cleanAndInvalidate, data, 64));
 BENCHMARK_CAPTURE(translated, invalidatedLineOfCode, repeated(invalidateCode, data, 64));
 BENCHMARK_CAPTURE(translated, changedWord, changedWord);
+BENCHMARK_CAPTURE(translated, loadFromHeap, inHeap(loadX2));
+BENCHMARK_CAPTURE(translated, storeToHeap, inHeap(storeX2));
 BENCHMARK_CAPTURE(translated, loadFromDevice, toDevice(loadX2));
 BENCHMARK_CAPTURE(translated, storeToDevice, toDevice(storeX2));
 BENCHMARK_CAPTURE(translated, loadFromDeviceWithoutAtomics, toDevice(loadX2), withoutFarAtomics, "QOR_Pravo-Furno");

@@ -44,7 +44,7 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     // A TLB with room for a kernel and its processes makes guests much faster. Only software that forgets to invalidate translations
     // notices, unless look-ups take time or the user asks for a small TLB.
     const bool hasRoom = mainSize >= 128 && !memory.tlbLatency;
-    memory.mainTlb = {true, hasRoom ? std::max(mainSize, 8192u) : mainSize, conflicts};
+    memory.mainTlb = {true, hasRoom ? std::max(mainSize, 65536u) : mainSize, conflicts};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};
     memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size"), conflicts};
     memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size");
