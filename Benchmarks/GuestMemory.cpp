@@ -123,6 +123,20 @@ const Loop changedWord{[](GuestProgram &program) {
                            program.word(0xB5FFFFA2); // cbnz x2
                        },
                        1};
+// A function begins right behind a word that changes before each call.
+const Loop changedDataBeforeCode{[](GuestProgram &program) {
+                                     for (std::uint64_t place = data + 64; place < data + 512; place += 8)
+                                         program.data(place, 0x91000400'91000400); // add x0, x0, #1
+                                     program.data(data + 512, 0xD65F03C0); // ret
+                                     program.mov(3, data + 56);
+                                     program.mov(4, data + 64);
+                                 },
+                                 [](GuestProgram &program) {
+                                     program.store(21, 3);
+                                     program.isb();
+                                     program.word(0xD63F0080); // blr x4
+                                 },
+                                 1};
 // Accesses all over 64 MB of pages
 Loop inHeap(std::uint32_t instruction)
 {
@@ -302,6 +316,7 @@ BENCHMARK_CAPTURE(translated, cleanedLine, repeated(cleanToUnification, data, 64
 BENCHMARK_CAPTURE(translated, invalidatedLine, repeated(cleanAndInvalidate, data, 64));
 BENCHMARK_CAPTURE(translated, invalidatedLineOfCode, repeated(invalidateCode, data, 64));
 BENCHMARK_CAPTURE(translated, changedWord, changedWord);
+BENCHMARK_CAPTURE(translated, changedDataBeforeCode, changedDataBeforeCode);
 BENCHMARK_CAPTURE(translated, loadFromHeap, inHeap(loadX2));
 BENCHMARK_CAPTURE(translated, storeToHeap, inHeap(storeX2));
 BENCHMARK_CAPTURE(translated, loadFromDevice, toDevice(loadX2));

@@ -193,6 +193,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
         holder.branchTargets = branches.targets;
         holder.loops = branches.loops;
         noteTimedInstructions(holder);
+        holder.instructionSet = decoder.getInstructionSet();
         holder.hasExclusives = (ruvel && ruvel->hasBigEndianCode) || hasExclusiveAccesses(decoder.getInstructionSet(), holder.guestCode->bytes.data());
     }
     choosePage(holder);
@@ -287,10 +288,8 @@ std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t addr
 {
     const InstructionSet set = decoder.getInstructionSet();
     const std::uint64_t nearest = std::min(address % TranslationHolder::pageSize, reachOfLoadExclusive);
-    if ((words || halfwords) && !current->hasExclusives) {
-        current->guestCode->watchBefore(address, nearest);
+    if ((words || halfwords) && !current->hasExclusives)
         return {};
-    }
     if (words) {
         for (std::uint64_t distance = sizeof(std::uint32_t); distance <= nearest; distance += sizeof(std::uint32_t))
             if (const auto isLoad = isLoadOfExclusives(set, words->fetchWord(address - distance)))

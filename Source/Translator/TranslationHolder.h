@@ -12,6 +12,8 @@
 #include <cstring>
 #include <vector>
 
+enum class InstructionSet : std::uint32_t;
+
 // A table of the A64 addresses to which indirect branches and branches to other pages have led lately, with the host code for each.
 // Translated code looks here first, and only searches for the target's page if the address isn't found.
 struct JumpTargets {
@@ -152,8 +154,6 @@ public:
             request.time = latency * request.size;
         }
         bool isAnyFetched(std::size_t first, std::size_t count) const { return std::memchr(&fetched[first], true, count); }
-        // Marks the words before the address as fetched, so that changes to them are noticed.
-        void watchBefore(std::uint64_t address, std::uint64_t size) { std::memset(&fetched[unitOf(address)] - size / unitSize, true, size / unitSize); }
         std::uint32_t fetchWord(std::uint64_t address)
         {
             const std::size_t unit = unitOf(address);
@@ -169,7 +169,10 @@ public:
     std::bitset<units> branchTargets;
     std::bitset<units> loops; // instructions that a branch back repeats without calls
     std::size_t writtenInstructions = 0; // counts instructions again when they are translated again
+    InstructionSet instructionSet{};
     bool hasExclusives = true; // the page may have exclusive accesses
+    // Whether some have come since the page was translated. The code that follows them must then be translated again.
+    bool hasNewExclusives() const;
     bool knowsBranchTargets = false; // whether branchTargets, loops and hasExclusives describe the page's current contents
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 

@@ -397,6 +397,36 @@ TEST(GuestExclusives, AnOwnStoreToTheLineEndsTheReservationWhereverItsCodeWasEnt
     EXPECT_EQ(program.run().exitCode, 1);
 }
 
+// The load-exclusive is written in front of a store that has been executed before. The store-exclusive lies on another page.
+TEST(GuestExclusives, AnOwnStoreEndsTheReservationOfALoadExclusiveThatIsNewCode)
+{
+    constexpr std::uint64_t first = 0x4000, second = 0x8000;
+    ExclusiveProgram program;
+    const std::uint64_t main = program.here();
+    program.at(first + 4);
+    program.word(0xD503201F);              // nop
+    program.word(0xF9000400 | 9 << 5 | 1); // str x1, [x9, #8]
+    program.word(0xD61F0180);              // br x12
+    program.at(second);
+    program.storeExclusive(5, 1, 9);
+    program.exit(5);
+    program.at(main);
+    program.mov(12, main + 0x40);
+    program.branch(first + 8);
+    program.at(main + 0x40);
+    program.mov(12, second);
+    program.mov(10, first);
+    program.mov(11, 0xC85F7C00 | 9 << 5 | 1); // ldxr x1, [x9]
+    program.store32(11, 10);
+    program.word(0xD50B7B2A); // dc cvau, x10
+    program.dsb();
+    program.word(0xD50B752A); // ic ivau, x10
+    program.dsb();
+    program.isb();
+    program.branch(first);
+    EXPECT_EQ(program.run().exitCode, 1);
+}
+
 TEST(GuestExclusives, OwnStoresThatReachIntoTheLineEndTheReservation)
 {
     constexpr std::uint32_t below = 0x20000 - 8; // the line

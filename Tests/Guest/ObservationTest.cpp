@@ -326,6 +326,34 @@ TEST(Observation, PagesThatAreOftenComeBackToArentTranslatedEachTime)
     EXPECT_LT(translated, 10 * branches);
 }
 
+// A function begins right behind a word that changes before each call. The barrier makes the core compare its code with memory.
+TEST(Observation, CodeBehindDataThatChangeIsntTranslatedEachTime)
+{
+    constexpr std::uint64_t function = 0x4040;
+    constexpr unsigned calls = 100;
+    LeveledProgram program;
+    program.mov(9, function - 8);
+    program.mov(5, calls);
+    const std::uint64_t again = program.here();
+    program.store(5, 9);
+    program.isb();
+    program.call(function);
+    program.word(0xD10004A5); // sub x5, x5, #1
+    program.branchUnlessZero(5, again);
+    program.exit(5);
+    program.at(function);
+    for (unsigned i = 0; i < 9; ++i)
+        program.addConstant(6, 6, 1);
+    program.ret();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::uint64_t translated = 0;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("END_COMPILE"),
+                                       [&](const host::TraceEvent &event) { translated += event.number("INST_COUNT"); });
+    EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::Exited);
+    EXPECT_LT(translated, 5 * calls);
+}
+
 TEST(Observation, TraceToolsSeeAccessesToTheBus)
 {
     LeveledProgram program;

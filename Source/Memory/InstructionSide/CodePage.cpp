@@ -274,6 +274,8 @@ bool CodePage::readRest()
     for (std::size_t unit = 0; unit < units; ++unit)
         if (!memory.fetched[unit])
             std::memcpy(&memory.bytes[unit * unitSize], &present[unit * unitSize], unitSize);
+    if (hasNewExclusives())
+        giveUpCode();
     knowsBranchTargets = false;
     if (!isFollowed)
         cache.unwatchedPages.push_back(this);
@@ -290,6 +292,7 @@ void CodePage::takeOver(const std::uint8_t *present, std::size_t first, std::siz
     for (std::size_t unit = first / unitSize; hasCode && unit < end / unitSize && !codeIsObsolete; ++unit)
         codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
     std::memcpy(&memory.bytes[first], present + first, end - first);
+    codeIsObsolete = codeIsObsolete || (hasCode && hasNewExclusives());
     knowsBranchTargets = false;
 }
 
