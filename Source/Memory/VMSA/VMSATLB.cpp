@@ -126,7 +126,8 @@ bool VMSATLB::makeRoomFor(const TLBEntry &entry)
     const TLBLookupKey key = {entry.vaBase, entry.regime, entry.foundAs(), entry.vmid, entry.ipaNonSecure};
     if (!hasSmallerEntries(entry) && !lookupAsid(key, key.asid))
         return true;
-    for (const Slot &slot : slots) {
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        const Slot &slot = slots[i];
         if ((slot.vaBase ^ entry.vaBase) >> std::max<unsigned>(slot.sizeLog2, entry.sizeLog2))
             continue;
         TLBEntry *const other = slot.entry;
@@ -160,7 +161,7 @@ std::uint32_t VMSATLB::takeSlot()
     slots[victim].entry->release();
     if (trace)
         trace->spilled();
-    victim = (victim + 1) % static_cast<std::uint32_t>(slots.size());
+    victim = victim + 1 < slots.size() ? victim + 1 : 0; // a tool that heard of it may have emptied the TLB
     return takeSlot();
 }
 
@@ -310,6 +311,15 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
     for (const std::uint32_t index : found)
         if (slots[index].entry)
             release(*slots[index].entry);
+    if (request.match != TLBInvalidateRequest::Everything || request.byAsid || hasSets)
+        return;
+    // It takes less time to look through all slots when there are few.
+    while (!slots.empty() && !slots.back().entry)
+        slots.pop_back();
+    neighbours.resize(slots.size());
+    std::erase_if(freeSlots, [this](std::uint32_t slot) { return slot >= slots.size(); });
+    if (victim >= slots.size())
+        victim = 0;
 }
 
 void VMSATLB::noteMapping(const TLBEntry &entry, std::uint32_t view)
