@@ -245,8 +245,8 @@ void A64Decoder::decodeSystemRegister()
     const std::uint32_t key = encoding.key();
     if (state.debugState && isLockedWhileHalted(encoding, bit(21)))
         return replaceWithUndefined();
-    constexpr SysRegEncoding pan{3, 0, 4, 2, 3}, uao{3, 0, 4, 2, 4}, allint{3, 0, 4, 3, 0}, daif{3, 3, 4, 2, 1};
-    synchronizes = state.stopsAfterAccesses || (!bit(21) && isOneOf(encoding, {pan, uao, allint, daif}));
+    constexpr SysRegEncoding pan{3, 0, 4, 2, 3}, uao{3, 0, 4, 2, 4}, allint{3, 0, 4, 3, 0}, daif{3, 3, 4, 2, 1}, pmr{3, 0, 4, 6, 0};
+    synchronizes = state.stopsAfterAccesses || (!bit(21) && isOneOf(encoding, {pan, uao, allint, daif, pmr}));
     if (bit(21) ? isReadRefusedInTransactions(encoding) : isWriteRefusedInTransactions(encoding))
         failTransaction(transactionError, "MRS/MSR");
     if (bit(21)) {
