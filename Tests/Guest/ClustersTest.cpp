@@ -122,6 +122,27 @@ struct SlowDevice {
     qx::Device port;
 };
 
+// Two clusters with write buffers, which hear of each other's TLB maintenance, and such a device
+struct BufferedClusters {
+    BufferedClusters(std::uint64_t page, const std::vector<std::uint64_t> &times, const char *coresOfFirst)
+        : device(platform, page, times)
+    {
+        for (unsigned i = 0; i < 2; ++i) {
+            const kq::ParameterMap parameters{{"CLUSTER_ID", std::to_string(i)}, {"NUM_CORES", i ? "1" : coresOfFirst}, {"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}};
+            kq::Port &bus = platform.add("QOR_Sarnv8-A_MP", parameters).findPort("qxbus_m0");
+            messages.addSlavePort(messages.ports[i]);
+            kq::connectPorts(bus, messages.ports[i]);
+            kq::connectPorts(bus, platform.slave.findPort("qxbus_s"));
+        }
+    }
+
+    struct : DVM::Node {
+        qx::Bus ports[2];
+    } messages;
+    Platform platform{0x1000000};
+    SlowDevice device;
+};
+
 }
 
 // One core takes and frees a lock all the time, and holds it for half of that. Another core that asks for the lock gets it. With turns of
@@ -456,21 +477,11 @@ TEST(ClustersOfAPlatform, LeaveNoStoresBehindWhenDestroyed)
         program.store32(5, 9);
         program.branch(program.here());
 
-        struct : DVM::Node {
-            qx::Bus ports[2];
-        } messages;
-        Platform platform(0x100000);
-        SlowDevice device(platform, slow, test.times);
-        for (unsigned i = 0; i < 2; ++i) {
-            kq::Port &bus = platform.add("QOR_Sarnv8-A_MP", {{"CLUSTER_ID", std::to_string(i)}, {"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}}).findPort("qxbus_m0");
-            messages.addSlavePort(messages.ports[i]);
-            kq::connectPorts(bus, messages.ports[i]);
-            kq::connectPorts(bus, platform.slave.findPort("qxbus_s"));
-        }
-        platform.start(program, 1e-2);
-        platform.clusters.pop_back();
-        platform.clusters.pop_back();
-        EXPECT_EQ(device.written, test.written) << test.moment;
+        BufferedClusters joined(slow, test.times, "1");
+        joined.platform.start(program, 1e-2);
+        joined.platform.clusters.pop_back();
+        joined.platform.clusters.pop_back();
+        EXPECT_EQ(joined.device.written, test.written) << test.moment;
     }
 }
 
@@ -560,20 +571,10 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceWhileACoreWaits)
     program.store(5, 9);
     program.branch(program.here());
 
-    struct : DVM::Node {
-        qx::Bus ports[2];
-    } messages;
-    Platform platform(0x1000000);
-    SlowDevice device(platform, slow, {1'000'000'000});
-    for (unsigned i = 0; i < 2; ++i) {
-        kq::Port &bus = platform.add("QOR_Sarnv8-A_MP", {{"CLUSTER_ID", std::to_string(i)}, {"NUM_CORES", i ? "1" : "2"}, {"has_writebuffer", "1"}}).findPort("qxbus_m0");
-        messages.addSlavePort(messages.ports[i]);
-        kq::connectPorts(bus, messages.ports[i]);
-        kq::connectPorts(bus, platform.slave.findPort("qxbus_s"));
-    }
-    platform.run(program, 3e-2);
-    EXPECT_EQ(device.begun, 1u);
-    EXPECT_EQ(platform.read(answer), 2u);
+    BufferedClusters joined(slow, {1'000'000'000}, "2");
+    joined.platform.run(program, 3e-2);
+    EXPECT_EQ(joined.device.begun, 1u);
+    EXPECT_EQ(joined.platform.read(answer), 2u);
 }
 
 // A platform can number its clusters by an input, too. Their cores have other numbers on the bus from the next reset on.
