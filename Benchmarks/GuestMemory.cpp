@@ -227,14 +227,15 @@ void translated(benchmark::State &state, const Loop &loop, const host::Settings 
 }
 
 // The registers of the interrupt controller
-const Loop controllerRegister = repeated(0xB9400002, distributor); // ldr w2, [x0]
-void atController(benchmark::State &state)
+const Loop readControl = repeated(0xB9400002, distributor);           // ldr w2, [x0]
+const Loop enableNothing = repeated(0xB900001F, distributor + 0x104); // str wzr, [x0]
+void atController(benchmark::State &state, const Loop &loop)
 {
     InterruptedProgram program;
     program.mov(21, 0);
-    controllerRegister.prepare(program);
+    loop.prepare(program);
     const std::uint64_t start = program.here();
-    controllerRegister.repeat(program);
+    loop.repeat(program);
     program.addConstant(21, 21, 1);
     program.branch(start);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}});
@@ -328,6 +329,7 @@ BENCHMARK_CAPTURE(translated, exclusiveAdditionBehindWriteBuffer, exclusiveAddit
 BENCHMARK_CAPTURE(translated, storedTag, toTagged(storeTag), withTags);
 BENCHMARK_CAPTURE(translated, loadedTag, toTagged(loadTag), withTags);
 BENCHMARK_CAPTURE(translated, checkedLoad, toTagged(loadX2, true), withTags);
-BENCHMARK(atController);
+BENCHMARK_CAPTURE(atController, load, readControl);
+BENCHMARK_CAPTURE(atController, store, enableNothing);
 BENCHMARK_CAPTURE(inAArch32, domains, domains, "QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
 BENCHMARK_CAPTURE(inAArch32, regions, regions, "QOR_Pravo-Lefto", {});

@@ -30,11 +30,11 @@ public:
     virtual bool accessesOverlap() const = 0;
     // Whether an access of this core has ever let others run.
     virtual bool hasLetOthersRun() const = 0;
-    // Called around a store that reaches the bus. An update, which is an exclusive store or an atomic instruction, is a single access for all
-    // cores: beginStore() waits until others have ended theirs to the same bytes. A release comes after all earlier stores of the core.
-    virtual void beginStore(const AddressRange &bytes, bool isUpdate, bool isRelease) = 0;
-    virtual void endStore() = 0;
-    virtual StoresInProgress &storesInProgress() = 0;
+    // What all cores are storing. The core's own stores are noted there when they leave for the bus.
+    StoresInProgress *stores = nullptr;
+    // Whether plain stores wait in a write buffer before that. completeStores() returns when it is empty.
+    bool delaysStores = false;
+    virtual void completeStores() = 0;
     // Whether an instruction of the core is in progress, and may be using any mapping.
     virtual bool isWithinInstruction() const = 0;
 

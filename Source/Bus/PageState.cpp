@@ -4,6 +4,7 @@
 #include "Bus/MemoryClient.h"
 #include "Bus/RemapTransactionIntermediary.h"
 #include "Bus/SnoopRequest.h"
+#include "Bus/StoresInProgress.h"
 
 #include <algorithm>
 #include <array>
@@ -308,7 +309,7 @@ PageAccessStatus PageState<A, Access>::accessPieces(A address, void *data, std::
         const std::uint32_t piece = std::min(count, inGranule >> log2Size);
         const PageAccessStatus status = accessPiece(address, data, log2Size, piece, flags);
         if (costSink && (!isRead<Access> || status != PageAccessOk)) // an atomic instruction goes on from its load to its store
-            costSink->endStore();
+            costSink->stores->end(*costSink);
         count -= piece;
         if (count == 0 || status != PageAccessOk)
             return status;
@@ -323,12 +324,17 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 {
     const bool isAtomic = flags & AccessFlags::atomic, isStore = !isRead<Access> || isAtomic;
     if (costSink && !isStore)
-        costSink->endStore(); // of an atomic instruction that has gone straight to the host's memory
+        costSink->stores->end(*costSink); // of an atomic instruction that has gone straight to the host's memory
     Record &record = recordOf(address);
     MemoryMapping &mapping = mappingFor(record, address);
-    const bool isValid = mapping.isValid();
-    if (costSink && isStore && isValid && count != 0)
-        costSink->beginStore(AddressRange::sized(record.busAddress + (address & (granuleSize() - 1)), std::uint64_t{count} << log2Size), isAtomic || mapping.isExclusive(), flags & AccessFlags::ordered);
+    const bool isValid = mapping.isValid(), isUpdate = isAtomic || (isStore && mapping.isExclusive());
+    const bool passesBuffer = isUpdate || (isStore && flags & AccessFlags::ordered); // other stores begin when they leave the write buffer
+    if (costSink && isStore && isValid && count != 0 && (passesBuffer || !costSink->delaysStores)) {
+        if (costSink->delaysStores)
+            costSink->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
+        const std::uint64_t first = record.busAddress + (address & (granuleSize() - 1));
+        costSink->stores->begin(*costSink, {first, first + (std::uint64_t{count} << log2Size) - 1}, isUpdate);
+    }
     if (isValid && record.mapping != &mapping)
         return PageAccessRefresh; // the mapping covers less than a granule, and the page needs smaller ones; or it has just ended
 
@@ -371,8 +377,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 
     // An access that waits is given up, and its instruction executed again after other threads have run. The store of an atomic or
     // exclusive update doesn't wait, so that none runs between it and its load. Nor do accesses that belong to no instruction.
-    const bool endsUpdate = !isRead<Access> && (mapping.isExclusive() || flags & AccessFlags::atomic);
-    const bool mayWait = count != 0 && !endsUpdate && !(flags & (AccessFlags::nonFaulting | AccessFlags::ofNoInstruction));
+    const bool mayWait = count != 0 && (isRead<Access> || !isUpdate) && !(flags & (AccessFlags::nonFaulting | AccessFlags::ofNoInstruction));
     if (mayWait && waitsForDevice(record, record.busAddress + (address & (granuleSize() - 1))))
         return PageAccessAborted;
 
@@ -416,8 +421,8 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     PageTransaction transaction(data, log2Size, count);
     transaction.allowDMI = !owner.mustRebuildPage();
     const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
-    const bool isExclusive = mapping.isExclusive(), isForMonitors = mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive;
-    if (isExclusive && !isForMonitors)
+    const bool isExclusive = mapping.isExclusive();
+    if (isExclusive && !(mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive))
         bus.noteMonitor(record.busAddress, record.attributes, ChannelBusMaster::Monitor::Absent);
     if (isExclusive && mapping.isCacheable()) // caches show the core's own monitor the stores of others
         transaction.coherence = ACE::Monitored;
@@ -701,8 +706,10 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
 template <class A, class Access>
 void PageState<A, Access>::lookForStores(Record &record)
 {
+    if (!isNormal(record) || record.isUnbuffered || buffered.stores)
+        return;
     const bool isOpen = !several && record.mappedLog2 == log2PageSize && !record.mapping->isExclusive() && !record.mapping->checksTags();
-    if (buffered.stores || record.isUnbuffered || !isOpen || !isNormal(record) || owner.mustRebuildPage())
+    if (!isOpen || owner.mustRebuildPage())
         return;
     auto *const keeper = record.channel->template findServer<ChannelHandler<Access>>();
     record.isUnbuffered = !keeper;

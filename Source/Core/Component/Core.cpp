@@ -1,6 +1,5 @@
 #include "Core/Component/Core.h"
 
-#include "Bus/StoresInProgress.h"
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/CodeGeneratorSlot.h"
 #include "Core/Component/CoreExtensions.h"
@@ -72,6 +71,7 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
     , stopSignal(instanceName + ".stopCallback", owner.getSimulationContext())
 {
     stopSignal.callback.signal.addBehaviour<&CoreScheduler::requestBreakAndWake>(&scheduler);
+    stores = &scheduler.storesInProgress();
 }
 
 Core::~Core()
@@ -204,6 +204,7 @@ void Core::attachMemory(CoreMemory &newMemory)
 {
     state->attachMemory(newMemory);
     memory = newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
+    delaysStores = newMemory.delaysStores();
     newMemory.setUnpredictablePolicy(state->unpredictablePolicy);
     newMemory.registerTraceSources(traceRegistry);
 }
@@ -553,24 +554,6 @@ void Core::goesOn()
         memory->getInstructionSide()->hearOfChanges();
     if (memory->hasReservation())
         memory->reviewReservation(haveOthersRun);
-}
-
-void Core::beginStore(const qx::AddressRange &bytes, bool isUpdate, bool isRelease)
-{
-    if (!hasTurn || state->isInDebugAccess())
-        return;
-    if (memory->delaysStores()) {
-        if (!isUpdate && !isRelease)
-            return; // it begins when it leaves the write buffer
-        memory->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
-    }
-    storesInProgress().begin(*this, bytes, isUpdate);
-}
-
-void Core::endStore()
-{
-    if (hasTurn && !state->isInDebugAccess())
-        storesInProgress().end(*this);
 }
 
 bool Core::isWithinInstruction() const

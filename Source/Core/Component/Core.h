@@ -93,9 +93,7 @@ public:
     void goesOn() override;
     bool accessesOverlap() const override { return scheduler.accessesOverlap(); }
     bool hasLetOthersRun() const override { return accessesWait; }
-    void beginStore(const qx::AddressRange &bytes, bool isUpdate, bool isRelease) override;
-    void endStore() override;
-    qx::StoresInProgress &storesInProgress() override { return scheduler.storesInProgress(); }
+    void completeStores() override { memory->completeStores(); }
     bool isWithinInstruction() const override; // false between instructions, but also while postponed changes are made
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;

@@ -519,7 +519,7 @@ void CoreScheduler::prepareForOthers()
 template <class Call>
 void CoreScheduler::letOthersRun(const Call &call)
 {
-    core.endStore(); // of an atomic instruction whose store went straight to the host's memory
+    simulation->stores->end(core); // of an atomic instruction whose store went straight to the host's memory
     core.makeLateChanges();
     state->memory->watchReservation();
     runsFromHere(); // a late change may have let another core run, which now waits within an instruction

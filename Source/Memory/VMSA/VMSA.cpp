@@ -222,7 +222,7 @@ CoreMemory::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlo
     translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
     CoreBinding binding = CoreMemory::attachCore(callback, allocator, debugger, coreState);
     if (waitingStores)
-        waitingStores->order = callback->storesInProgress().shared_from_this();
+        waitingStores->order = callback->stores->shared_from_this();
     if (onAsk)
         onAsk();
     return binding;
@@ -1320,7 +1320,7 @@ void VMSA::maintainTlb(const TlbMaintenance &operation)
         domain->broadcastTlbInvalidate(*this, operation.data);
     invalidateTlbLocal(operation.data);
     if (coreCallback())
-        coreCallback()->storesInProgress().makeLate();
+        coreCallback()->stores->makeLate();
 }
 
 void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
