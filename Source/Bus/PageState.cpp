@@ -370,6 +370,12 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         return PageAccessOk;
     }
 
+    if (buffered.memory && passesBuffer && check == AccessCheck::Proceed && mayGoDirectly(entry, flags)) { // the buffer is empty now
+        std::uint8_t *const host = buffered.memory + (address & 0xfff);
+        std::memcpy(isRead<Access> ? data : host, isRead<Access> ? host : data, count << log2Size);
+        return PageAccessOk;
+    }
+
     if (blocks && !lender && !buffered.stores && check == AccessCheck::Proceed)
         findLender(record, mapping);
     if (lender && count == 0)

@@ -71,7 +71,7 @@ struct BufferedPage {
     static constexpr std::uint8_t mark = 0;
     TaggedPage tagged{nullptr, &mark}; // has no host page, and this mark: so translated code knows a buffered page
     WaitingStores *const *stores = nullptr; // points to null while the buffer doesn't expect stores: the next one has to go there
-    std::uint8_t *memory = nullptr;         // null where loads need a transaction
+    std::uint8_t *memory = nullptr;         // null where loads need a transaction, and stores that may not wait
 };
 
 } // namespace qx

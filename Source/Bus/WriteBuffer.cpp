@@ -198,15 +198,13 @@ BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuati
         return {};
     Shown &places = shown(keyOf(page, next.getAttributes()));
     BufferedPage answer{.stores = toRead ? &places.toLoads : &places.toStores[next.getAttributes()]};
-    if (!toRead)
-        return answer;
     TransactionRecord question;
     question.count = 0;
     question.allowDMI = true;
     const bool isGranted = next.forward(page, question, true) == Tx_Result::Ok && question.hasGrant() && question.granted.contains(AddressRange::page(page));
-    if (isGranted && !question.readLatency) {
+    if (isGranted && !(toRead ? question.readLatency : question.writeLatency)) {
         question.clipGrant(AddressRange::page(page));
-        answer.memory = question.readHost;
+        answer.memory = toRead ? question.readHost : question.writeHost;
     }
     return answer;
 }
