@@ -576,6 +576,24 @@ TEST(Halting, ADebuggerResetsTheCoreAndStopsItThere)
     }
 }
 
+TEST(Halting, ACoreTellsOfItsPowerOnAlsoWhenThePlatformHoldsItInResetMeanwhile)
+{
+    constexpr std::uint32_t wasPoweredDown = 2;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    ExternalDebugger debugger(machine);
+    kq::Signal reset;
+    kq::connectPorts(reset, machine.getModel().findPort("reset", 0));
+    reset.drive(true);
+    debugger.read(EDPRSR);
+    EXPECT_EQ(debugger.read(EDPRSR) & wasPoweredDown, 0u);
+    machine.reset(0);
+    EXPECT_EQ(debugger.read(EDPRSR) & wasPoweredDown, wasPoweredDown);
+    reset.drive(false);
+    machine.run(1000);
+    EXPECT_EQ(debugger.read(EDPRSR) & wasPoweredDown, 0u) << "it has been told";
+}
+
 TEST(Halting, InstructionsCanBeSentAhead)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});

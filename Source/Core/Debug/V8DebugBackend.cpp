@@ -94,7 +94,8 @@ SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessC
 void V8DebugBackend::reset(bool powerOn)
 {
     completeWrites();
-    if (!std::exchange(knowsReset, false))
+    const bool isHeld = core.isHeldInReset(); // then this is a reset of the whole simulation, and the core starts later
+    if (!std::exchange(knowsReset, isHeld) || isHeld)
         noteReset(powerOn);
     // Settings that a debugger has made while it held the core in reset stay, as they are for the core's start.
     const bool isAfterHold = std::exchange(hasForgotten, false) && !(powerControl & holdsInReset);
