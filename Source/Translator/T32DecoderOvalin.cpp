@@ -109,7 +109,7 @@ void T32Decoder::leaveItBlock()
     if (!moreInItBlock())
         return;
     ops.skip.add<&Op::setItState>(result.nextItState);
-    ops.skip.add<&Op::endBlockAtNextInstruction>();
+    ops.skip.add<&Op::exitToAddress>(current.address + current.size); // code there may be from outside the block
     result.nextItState = 0;
     result.continueBlock = false;
 }

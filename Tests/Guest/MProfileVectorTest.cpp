@@ -926,7 +926,11 @@ TEST(MProfileVectors, EndABlockOfConditionsOnlyWhenTheyExecute)
         program.write(MProfileProgram::handlerControl, 7 << 16);
         program.mov(3, address);
         program.mov(0, 5);
+        program.mov(4, 2); // twice, since the first time can change the condition
+        const std::uint32_t begin = program.here();
         program.code({static_cast<std::uint16_t>(0x2800 | compared), 0xBF04, 0xED93, 0x1F00, 0x3001}); // cmp r0; itt eq; vldrw.32 q0, [r3]; addeq r0, #1
+        program.code({0x3C01}); // subs r4, #1
+        program.branchIf(MProfileProgram::NotEqual, begin);
         program.exit(0);
         EXPECT_EQ(program.run(model, {{"mve_unpred_config_json", R"([["CLEAR_IT","","InITBlock"]])"}}), expected) << what;
     }
