@@ -92,8 +92,10 @@ public:
         for (unsigned i = 0; i < count; ++i) {
             Trial trial{.sequence = maker.makeSequence()};
             trial.address = SequenceRunner::addressOf(setting.set, SequenceRunner::MoreCode);
-            if (maker.random() % 8 == 0) // across the end of a page
-                trial.address -= 4 * (maker.random() % trial.sequence.size());
+            if (maker.random() % 8 == 0) { // across the end of a page, perhaps of the last one with code
+                trial.address += maker.random() % 4 ? 0 : SequenceRunner::pageSize;
+                trial.address -= (isT32(setting.set) ? 2 : 4) * (1 + maker.random() % trial.sequence.size());
+            }
             for (unsigned n = maker.isLong ? 1 : 3; n > 0; --n)
                 trial.starts.push_back(maker.makeStart());
             memoryBefore = alone->readMemory();

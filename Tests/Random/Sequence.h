@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -40,6 +41,10 @@ inline std::uint32_t withDistance(Set set, std::uint32_t word, std::int32_t dist
     if (set == Set::A32)
         return word | field((distance - 8) / 4, 24, 0);
     const std::int32_t halfwords = (distance - 4) / 2;
+    if ((word & 0xFF80D001) == 0xF000C001) { // WLS leads forwards, LE back
+        const std::int32_t length = std::abs(halfwords);
+        return word | field(length >> 1, 10, 1) | field(length, 1, 11);
+    }
     if (word >> 16) {
         const bool hasCondition = !(word & 0x1000), isBack = halfwords < 0;
         const std::uint32_t signs = (isBack ? 1u << 26 : 0) | (isBack || !hasCondition ? 0x2800 : 0);

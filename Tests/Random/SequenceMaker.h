@@ -44,6 +44,7 @@ public:
         const unsigned shape = random() % 16;
         const bool hasLoop = shape < 6;
         isLong = isA64() && shape < 3;
+        countsInLr = set == Set::M && shape < 3;
         chooseRegisters();
         chooseKinds();
         Sequence sequence;
@@ -52,8 +53,11 @@ public:
             return sequence;
         }
         addSome(sequence, random() % 4);
-        const std::uint32_t passes = isLong ? 1150 + random() % 200 : 2 + random() % 8;
+        const std::uint32_t passes = isLong ? 1150 + random() % 200 : 2 + random() % (countsInLr ? 32 : 8);
         sequence.push_back(makeCounter(counter, passes));
+        const bool countsElements = countsInLr && random() % 2; // of vectors
+        if (countsInLr)
+            sequence.push_back({0xF000E001 | (countsElements ? random() % 4 : 4) << 20 | counter << 16}); // DLSTP or DLS
         const std::size_t begin = sequence.size();
         // Has a base begin anew in each pass, which may move. Loops that move SP get no translation of their own.
         if (isA64() && (isLong ? bases[0] != 31 : random() % 2))
@@ -73,7 +77,10 @@ public:
         if (keepsFlags)
             sequence.push_back(random() % 2 ? Instruction{testLowestBit | counter << 5} : makeComparison());
         addSome(sequence, random() % 4);
-        addLoopEnd(sequence, counter, begin);
+        if (countsInLr)
+            sequence.push_back({countsElements ? 0xF01FC001 : 0xF00FC001, begin}); // LETP or LE
+        else
+            addLoopEnd(sequence, counter, begin);
         addSome(sequence, random() % 4);
         return sequence;
     }
@@ -153,7 +160,10 @@ private:
             bases.fill(bases[0]);
     }
     // Registers that loops need, and the stack pointer of the M profile, which exceptions need.
-    bool isReserved(std::uint32_t reg) const { return reg == counter || (isA64() && reg - counter < 4) || (set == Set::M && reg == 13); }
+    bool isReserved(std::uint32_t reg) const
+    {
+        return reg == counter || (isA64() && reg - counter < 4) || (set == Set::M && reg == 13) || (countsInLr && reg == 14);
+    }
     std::uint32_t innerCounter() const { return counter + 1; }
     std::uint32_t anchor() const { return counter + 2; } // always has an address
     std::uint32_t tally() const { return counter + 3; }  // counts how often conditions have failed
@@ -172,7 +182,7 @@ private:
 
     std::uint32_t makeField(const Encoding::Field &field)
     {
-        constexpr std::uint32_t always = 14, pc = 1 << 15, stackPointer = 1 << 13;
+        constexpr std::uint32_t always = 14, pc = 1 << 15, lr = 1 << 14, stackPointer = 1 << 13;
         switch (field.use) {
         case Encoding::Field::Register:
         case Encoding::Field::Base:
@@ -180,7 +190,7 @@ private:
         case Encoding::Field::Condition:
             return random() % 3 ? always : random() % 14;
         case Encoding::Field::List:
-            return random() & ~(1u << counter | (random() % 8 ? pc : 0) | (set == Set::M ? stackPointer : 0));
+            return random() & ~(1u << counter | (random() % 8 ? pc : 0) | (set == Set::M ? stackPointer : 0) | (countsInLr ? lr : 0));
         case Encoding::Field::Distance:
         case Encoding::Field::SignedDistance:
             break;
@@ -244,13 +254,15 @@ private:
             const unsigned choice = random() % 64;
             if (choice < 8) {
                 sequence.push_back(makeBranch(next + random() % 6));
-            } else if (choice == 8 && !isLong) { // calls what follows, and comes back behind it
+            } else if (choice == 8 && !isLong && !countsInLr) { // calls what follows, and comes back behind it
                 const std::size_t length = random() % 4;
                 sequence.push_back({branches.call, next + 1});
                 sequence.push_back({branches.always, next + 2 + length});
                 for (std::size_t i = 0; i < length; ++i)
                     sequence.push_back(makeNext());
                 sequence.push_back({branches.comeBack});
+            } else if (choice == 9 && isT32(set)) {
+                sequence.push_back({0xBF00 | random() % 14 << 4 | (1 + random() % 15)}); // IT
             } else if (choice == 9 && isA64() && !isLong) {
                 constexpr std::uint32_t addressOf = 0x10000000, branchTo = 0xD61F0000, withLink = 1 << 21;
                 const std::uint32_t reg = chooseRegister();
@@ -366,6 +378,7 @@ private:
     const Set set;
     const KnownInstructions &known;
     bool hasNumbers = false; // the sequence calculates with special numbers
+    bool countsInLr = false; // it has a loop of the M profile that ends with LE or LETP
     std::vector<const KnownInstructions::Kind *> kinds;
     std::array<std::uint32_t, 3> bases{};
     std::array<std::uint32_t, 5> values{};
