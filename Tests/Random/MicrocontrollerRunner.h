@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/VectorUnit.h"
 #include "Guest/MProfileProgram.h"
 #include "Random/SequenceRunner.h"
 
@@ -16,6 +18,12 @@ public:
         begin(translatesAlone);
     }
 
+    void recover() override // exceptions may be active
+    {
+        machine.reset();
+        begin(state.sampler);
+    }
+
 private:
     void enter(const Start &start) override
     {
@@ -25,23 +33,41 @@ private:
         state.setNZCV(start.flags);
         for (unsigned i = 0; i < 15; ++i)
             state.r[i] = static_cast<std::uint32_t>(start.general[i]);
-        state.r[13] = static_cast<std::uint32_t>(addressOf(Data) + pageSize / 2);
+        state.r[13] = stackTop();
         core.writeRegisterByIndex(CoreStateM::IndexMsp, exceptions);
         core.writeFpscr(start.fpcr | usualVectorLength);
         if (core.vectors)
-            core.writeVectorStatus(12, 0);
+            core.vectors->setPredicates(0);
         for (auto &bank : core.banked)
             bank.memManageAddress = 0;
         state.setPC(entry);
+        if (setting.isInterrupted)
+            startTimer(5 + (start.flags >> 28));
     }
-    bool canGoOn() const override { return false; } // exceptions may be active
+    void startTimer(std::uint32_t interval)
+    {
+        constexpr std::uint32_t interruptControl = MProfileProgram::systemControl + 0xD04, isNotPending = 1 << 25, runs = 7;
+        const auto write = [&](std::uint32_t address, std::uint32_t value) {
+            core.controlSpace->write(address - SystemControlSpace::base, sizeof value, value, SystemControlSpace::Source::Privileged, core.getSecurityState());
+        };
+        write(timer, 0);
+        write(interruptControl, isNotPending);
+        write(timer + 4, interval);
+        write(timer + 8, 0);
+        write(timer, runs);
+    }
+    // Interrupts leave what depends on their moments on the stack. It lies behind all that is compared then.
+    std::uint32_t stackTop() const
+    {
+        return static_cast<std::uint32_t>(setting.isInterrupted ? addressOf(stack) + pageSize : addressOf(Data) + pageSize / 2);
+    }
     std::uint64_t findEndOfExceptions() const override { return core.readRegisterByIndex(CoreStateM::IndexMsp); }
-    std::uint64_t getMore() override { return core.vectors ? core.readVectorStatus(12) : 0; }
+    std::uint64_t getMore() override { return core.vectors ? core.vectors->predicates : 0; }
     std::uint64_t placeOf(std::uint64_t address) const override { return address; }
 
     MProfileProgram makeProgram() const
     {
-        constexpr std::uint32_t space = MProfileProgram::systemControl, allFaults = 7 << 16, psp = 9, control = 20, handler = 0x800;
+        constexpr std::uint32_t space = MProfileProgram::systemControl, allFaults = 7 << 16, psp = 9, control = 20, handler = 0x800, timerException = 15;
         const auto addressOf = [&](std::uint32_t page) { return static_cast<std::uint32_t>(SequenceRunner::addressOf(page)); };
         MProfileProgram program;
         for (unsigned exception = 2; exception < 16; ++exception)
@@ -55,8 +81,11 @@ private:
             program.write(space + 0xD9C, addressOf(page) | (isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted));
             program.write(space + 0xDA0, (addressOf(page) + 0xFE0) | (page == Device ? device : 0) | enabled);
         }
+        program.write(space + 0xD98, +Missing);
+        program.write(space + 0xD9C, addressOf(stack) | readWrite | neverExecuted);
+        program.write(space + 0xDA0, (addressOf(stack) + 0xFE0) | enabled);
         program.write(space + 0xD94, enabled | withUsualMap);
-        program.mov(0, addressOf(MoreData));
+        program.mov(0, stackTop());
         program.msr(psp, 0);
         program.mov(0, 3); // an unprivileged thread with its own stack
         program.msr(control, 0);
@@ -81,8 +110,18 @@ private:
         program.code({0x4391}); // bics r1, r2
         program.mov(2, 1 << 24);
         program.code({0x4311, 0x61C1, 0x4770}); // orrs r1, r2; str r1, [r0, #28]; bx lr
+
+        // Lets the timer interrupt the sequence up to ten times, at ever longer intervals.
+        program.handler(timerException, 0xC00, [&] {
+            program.mov(3, timer);
+            program.code({0x6859, 0x088A, 0x1889, 0x3103}); // ldr r1, [r3, #4]; lsrs r2, r1, #2; adds r1, r2; adds r1, #3
+            program.code({0x6059, 0x6099, 0x09C9}); // str r1, [r3, #4]; str r1, [r3, #8]; lsrs r1, #7
+            program.branchIf(MProfileProgram::Equal, program.here() + 6);
+            program.code({0x2100, 0x6019, 0x4770}); // movs r1, #0; str r1, [r3]; bx lr
+        });
         return program;
     }
 
+    static constexpr std::uint32_t timer = MProfileProgram::systemControl + 0x10, stack = PageCount + 2;
     CoreStateM &core;
 };

@@ -24,6 +24,8 @@ const MachineSetting settings[] = { // each seed takes the next one
     {.name = "A64 with interrupts", .isInterrupted = true},
     {.name = "T32 of the M profile", .set = Set::M, .model = "QOR_Sarnv8M"},
     {.name = "A64 with interrupts and stage 2", .isInterrupted = true, .hasStage2 = true},
+    {.name = "T32 with interrupts", .set = Set::T32, .isInterrupted = true},
+    {.name = "T32 of the M profile with interrupts", .set = Set::M, .model = "QOR_Sarnv8M", .isInterrupted = true},
 };
 
 std::unique_ptr<SequenceRunner> makeRunner(const MachineSetting &setting, bool translatesAlone)
@@ -54,8 +56,8 @@ const KnownInstructions &instructionsOf(const MachineSetting &wanted)
                 kind.refused.push_back(word);
             else if (hasEnded && !wrongBit)
                 kind.words.push_back(word);
-            else if (!hasEnded && !runner->canGoOn())
-                runner = makeRunner(setting, true);
+            if (!hasEnded)
+                runner->recover();
         }
         if (!kind.words.empty())
             kinds.push_back(kind);
@@ -151,11 +153,8 @@ private:
             blocks->collect(found);
             ++runs;
             if (!hasEndedAlone || !alone->isCodeIntact()) { // the architecture leaves open what code does that was changed
-                if (!alone->canGoOn()) {
-                    begin(makeMemory());
-                    return false;
-                }
                 for (const auto &runner : {alone.get(), blocks.get()}) { // an empty sequence completes the stores that may be left
+                    runner->recover();
                     runner->setCode(trial.address, {});
                     runner->run(start, 1000);
                 }
@@ -241,7 +240,7 @@ private:
 TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
 {
     std::signal(SIGSEGV, Comparison::tellCrash);
-    for (const unsigned seed : randomSeeds(24)) {
+    for (const unsigned seed : randomSeeds(30)) {
         MachineSetting setting = settings[seed % std::size(settings)];
         if (const char *const product = std::getenv("RANDOM_MODEL"); product && setting.set != Set::M) { // one with an MMU and AArch64
             setting.model = product;

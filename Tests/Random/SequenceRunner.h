@@ -90,8 +90,8 @@ public:
         executed = state.instructionCount - before;
         return state.getRunState() == CoreRunState::StandbyWfi;
     }
-    // Whether another sequence can follow on this machine, although the last one hasn't ended.
-    virtual bool canGoOn() const { return true; }
+    // Lets another sequence follow, although the last one hasn't ended.
+    virtual void recover() {}
     // Whether the sequence has run to its end without an exception.
     bool wasSmooth() const { return findEndOfExceptions() == exceptions && state.pc - entry <= 2 * code.size(); }
 
