@@ -2,6 +2,7 @@
 #include "Random/Effort.h"
 #include "Random/MicrocontrollerRunner.h"
 #include "Random/SequenceMaker.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -249,7 +250,7 @@ TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
                 continue;
         }
         SCOPED_TRACE("RANDOM_SEED=" + std::to_string(seed) + ": " + setting.name);
-        Comparison(setting, seed).compareSequences(200);
+        Comparison(setting, seed).compareSequences(usual::missing & usual::speed ? 20 : 200);
     }
     EXPECT_GT(Comparison::completeRuns, Comparison::runs * 3 / 4);
     std::signal(SIGSEGV, SIG_DFL);
