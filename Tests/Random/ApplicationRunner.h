@@ -4,7 +4,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Random/SequenceRunner.h"
 
-// Runs sequences at EL0 of a core with an MMU, in AArch64 or AArch32. A program at EL1 takes their exceptions.
+// Runs sequences at EL0 of a core with an MMU, in AArch64 or AArch32, or at EL1. A program at EL1 takes their exceptions.
 class ApplicationRunner final : public SequenceRunner {
 public:
     ApplicationRunner(const MachineSetting &setting, bool translatesAlone)
@@ -18,6 +18,7 @@ public:
 
 private:
     static constexpr std::uint64_t level3 = 0x12000, stage2 = 0x13000, entryProgram = 0x900, rests = 0xA00, exceptionsOfEL2 = exceptions + pageSize / 2;
+    static constexpr std::uint64_t pageOfExceptions = 256, exceptionsOfEL1 = TranslatedProgram::gigabyte + pageOfExceptions * pageSize; // as EL1 sees them
     static constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0}, contextidrEL1{3, 0, 13, 0, 1}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
 
     static host::Settings parametersOf(const MachineSetting &setting)
@@ -35,7 +36,7 @@ private:
         ruvel.writeFpcr(start.fpcr);
         ruvel.writeFpsr(0);
         ruvel.writeStackPointer(start.general[31], 0);
-        ruvel.writeStackPointer(exceptions, 1);
+        ruvel.writeStackPointer(exceptionsOfEL1, 1);
         ruvel.writeStackPointer(exceptionsOfEL2, 2);
         ruvel.writeElr(entry, 1);
         ruvel.writeSpsr(status() | start.flags, 1);
@@ -43,7 +44,10 @@ private:
         ruvel.writeFaultAddresses(0, CoreStateRuvel::SecureBank); // of EL2
         state.setPC(entryProgram);
     }
-    std::uint64_t findEndOfExceptions() const override { return ruvel.readStackPointer(1) + ruvel.readStackPointer(2) - exceptionsOfEL2; }
+    std::uint64_t findEndOfExceptions() const override
+    {
+        return exceptions + (ruvel.readStackPointer(1) - exceptionsOfEL1) + (ruvel.readStackPointer(2) - exceptionsOfEL2);
+    }
     std::uint64_t getMore() override { return ruvel.getPstateAsSpsr(); }
 
     // Neighbours in memory aren't neighbours for the sequence.
@@ -54,15 +58,16 @@ private:
 
     std::uint32_t status() const
     {
-        constexpr std::uint32_t masks = 7 << 6, irqMask = 1 << 7, aarch32 = 1 << 4, t32 = 1 << 5;
-        return (setting.isInterrupted ? masks & ~irqMask : masks) | (setting.set == Set::A64 ? 0 : aarch32) | (setting.set == Set::T32 ? t32 : 0);
+        constexpr std::uint32_t masks = 7 << 6, irqMask = 1 << 7, aarch32 = 1 << 4, t32 = 1 << 5, el1WithSp0 = 1 << 2;
+        return (setting.isInterrupted ? masks & ~irqMask : masks) | (setting.set == Set::A64 ? 0 : aarch32) | (setting.set == Set::T32 ? t32 : 0)
+               | (setting.isKernel ? el1WithSp0 : 0);
     }
 
     GuestProgram makeProgram() const
     {
-        constexpr std::uint64_t pointerKeys = 3 << 16, tags = 1 << 26, tagsBelow = 1ull << 56, pointersBelow = 3ull << 40, stage2On = 1;
+        constexpr std::uint64_t noCallsOfEL3 = 1 << 7, pointerKeys = 3 << 16, tags = 1 << 26, tagsBelow = 1ull << 56, pointersBelow = 3ull << 40, stage2On = 1;
         std::vector<LeveledProgram::Setting> settings{
-            {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | pointerKeys | (setting.hasTags ? tags : 0)},
+            {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | pointerKeys | noCallsOfEL3 | (setting.hasTags ? tags : 0)},
             {hcrEL2, 1ull << 31 | pointersBelow | (setting.hasTags ? tagsBelow : 0) | (setting.hasStage2 ? stage2On : 0)}};
         if (setting.hasStage2) { // 39 bits, of which the first gigabyte is there
             settings.push_back({vtcrEL2, 1u << 31 | 25 | 1 << 6 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16});
@@ -70,15 +75,18 @@ private:
         }
         TranslatedProgram program(settings);
         program.data(stage2, TranslatedProgram::memory | 0xF << 2 | 3 << 6);
-        program.data(TranslatedProgram::level1, TranslatedProgram::memory | 1ull << 54); // EL0 executes nothing there
+        program.data(TranslatedProgram::level1, TranslatedProgram::memory | 1 << 7 | 1ull << 54); // EL0 executes nothing there, and EL1 writes nothing
         program.data(TranslatedProgram::level2, level3 | TranslatedProgram::table);
+        constexpr std::uint64_t inTable = TranslatedProgram::table | TranslatedProgram::accessed | TranslatedProgram::innerShareable;
+        program.data(level3 + 8 * pageOfExceptions, exceptions | inTable);
         for (std::uint64_t page = 0; page < PageCount; ++page) {
-            constexpr std::uint64_t readWrite = 1 << 6, readOnly = 3 << 6, device = 1 << 2, tagged = 2 << 2, neverExecuted = 1ull << 54;
+            constexpr std::uint64_t readWrite = 1 << 6, readOnly = 3 << 6, device = 1 << 2, tagged = 2 << 2, neverExecuted = 3ull << 53;
             const std::uint64_t place = page == Missing ? TranslatedProgram::gigabyte : placeOf(addressOf(page));
-            const std::uint64_t access = (isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted);
+            const bool isOnlyForKernel = setting.isKernel && hasCode(page) && isWritable(page); // which executes nothing that EL0 may write
+            const std::uint64_t access = (isOnlyForKernel ? 0 : isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted);
             const std::uint64_t kind = page == Device ? device : setting.hasTags ? tagged : 0;
             if (page != Missing || setting.hasStage2)
-                program.data(level3 + 8 * page, place | TranslatedProgram::table | TranslatedProgram::accessed | TranslatedProgram::innerShareable | access | kind);
+                program.data(level3 + 8 * page, place | inTable | access | kind);
         }
         program.set(mairEL1, 0xF000FF);
         program.set({3, 0, 1, 0, 2}, 3 << 20); // CPACR_EL1: floating point
@@ -117,6 +125,10 @@ private:
         addTimerHandler(program);
         program.at(vectorsEL1 + fromAArch32 + interrupt);
         program.branch(vectorsEL1 + fromLowerLevel + interrupt);
+        for (const std::uint64_t exception : {std::uint64_t{0}, interrupt}) { // from the kernel
+            program.at(vectorsEL1 + exception);
+            program.branch(vectorsEL1 + fromLowerLevel + exception);
+        }
         return program;
     }
     static constexpr std::uint64_t fromAArch32 = 0x600, interrupt = 0x80;

@@ -18,12 +18,6 @@ public:
         begin(translatesAlone);
     }
 
-    void recover() override // exceptions may be active
-    {
-        machine.reset();
-        begin(state.sampler);
-    }
-
 private:
     void enter(const Start &start) override
     {

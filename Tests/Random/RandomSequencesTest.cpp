@@ -9,7 +9,7 @@
 #include <csignal>
 #include <iostream>
 #include <map>
-#include <utility>
+#include <tuple>
 
 // Translated code is optimised: it keeps copies of registers, flags, and what it has found out about memory, and loops that run often are
 // translated once more as a whole. Whatever the sequence, it must do what its instructions do when each is translated alone.
@@ -26,6 +26,7 @@ const MachineSetting settings[] = { // each seed takes the next one
     {.name = "T32 of the M profile", .set = Set::M, .model = "QOR_Sarnv8M"},
     {.name = "A64 with interrupts and stage 2", .isInterrupted = true, .hasStage2 = true},
     {.name = "T32 with interrupts", .set = Set::T32, .isInterrupted = true},
+    {.name = "A64 in the kernel", .isKernel = true},
     {.name = "T32 of the M profile with interrupts", .set = Set::M, .model = "QOR_Sarnv8M", .isInterrupted = true},
 };
 
@@ -39,11 +40,11 @@ std::unique_ptr<SequenceRunner> makeRunner(const MachineSetting &setting, bool t
 // Finds out what the machine can execute, once for all settings with the same instructions.
 const KnownInstructions &instructionsOf(const MachineSetting &wanted)
 {
-    static std::map<std::pair<Set, bool>, KnownInstructions> ofAll;
-    KnownInstructions &found = ofAll[{wanted.set, wanted.hasTags}];
+    static std::map<std::tuple<Set, bool, bool>, KnownInstructions> ofAll;
+    KnownInstructions &found = ofAll[{wanted.set, wanted.hasTags, wanted.isKernel}];
     if (!found.all.empty())
         return found;
-    const MachineSetting setting{.name = "trial", .set = wanted.set, .model = wanted.model, .hasTags = wanted.hasTags};
+    const MachineSetting setting{.name = "trial", .set = wanted.set, .model = wanted.model, .hasTags = wanted.hasTags, .isKernel = wanted.isKernel};
     SequenceMaker maker(setting.set, 0, found);
     std::unique_ptr<SequenceRunner> runner = makeRunner(setting, true);
     const auto addTo = [&](std::vector<KnownInstructions::Kind> &kinds, const Encoding &encoding) {
@@ -75,6 +76,7 @@ const KnownInstructions &instructionsOf(const MachineSetting &wanted)
         addRows(found.accesses, encodings::accessesA64);
         addRows(found.floats, encodings::floatsA64);
         addRows(found.vectors, encodings::vectorsA64);
+        addRows(found.states, encodings::statesA64);
     }
     return found;
 }
@@ -241,7 +243,7 @@ private:
 TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
 {
     std::signal(SIGSEGV, Comparison::tellCrash);
-    for (const unsigned seed : randomSeeds(30)) {
+    for (const unsigned seed : randomSeeds(33)) {
         MachineSetting setting = settings[seed % std::size(settings)];
         if (const char *const product = std::getenv("RANDOM_MODEL"); product && setting.set != Set::M) { // one with an MMU and AArch64
             setting.model = product;

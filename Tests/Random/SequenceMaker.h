@@ -25,7 +25,7 @@ struct KnownInstructions {
         Encoding encoding;
         std::vector<std::uint32_t> words = {}, refused = {}; // refused: these raise exceptions, although they differ in few bits
     };
-    std::vector<Kind> all, calculations, comparisons, accesses, floats, vectors;
+    std::vector<Kind> all, calculations, comparisons, accesses, floats, vectors, states;
 };
 
 // Makes random sequences of instructions, and random values for registers.
@@ -212,7 +212,9 @@ private:
         kinds.clear();
         for (unsigned left = 1 + random() % 8; left > 0; --left) {
             const unsigned choice = random() % 8;
-            if (!isA64() || choice > 2)
+            if (isA64() && choice == 0)
+                kinds.push_back(&chooseFrom(known.states));
+            else if (!isA64() || choice > 2)
                 kinds.push_back(&chooseFrom(favourite));
             else if (choice == 2 && hasComparisons)
                 kinds.push_back(&chooseFrom(known.comparisons));

@@ -20,7 +20,7 @@ struct MachineSetting {
     const char *name;
     Set set = Set::A64;
     std::string model = "QOR_Sarnv8-A_MP";
-    bool hasTags = false, isInterrupted = false, hasStage2 = false;
+    bool hasTags = false, isInterrupted = false, hasStage2 = false, isKernel = false; // isKernel: at EL1
 };
 
 // What a sequence starts with.
@@ -30,7 +30,7 @@ struct Start {
     std::uint64_t turn; // of the core, in instructions
 };
 
-// Executes sequences as an application, without privileges. Exceptions are noted, and the sequence goes on behind the instruction that
+// Executes sequences as an application, or as a kernel. Exceptions are noted, and the sequence goes on behind the instruction that
 // raised them. At the end, the core waits for ever.
 class SequenceRunner {
 public:
@@ -90,8 +90,14 @@ public:
         executed = state.instructionCount - before;
         return state.getRunState() == CoreRunState::StandbyWfi;
     }
-    // Lets another sequence follow, although the last one hasn't ended.
-    virtual void recover() {}
+    // Lets another sequence follow, although the last one hasn't ended or has changed its own code.
+    void recover()
+    {
+        if (setting.set != Set::M && !setting.isKernel)
+            return;
+        machine.reset(); // it may have left the core in an exception, or changed its registers
+        begin(state.sampler);
+    }
     // Whether the sequence has run to its end without an exception.
     bool wasSmooth() const { return findEndOfExceptions() == exceptions && state.pc - entry <= 2 * code.size(); }
 
