@@ -936,6 +936,52 @@ TEST(MProfileVectors, EndABlockOfConditionsOnlyWhenTheyExecute)
     }
 }
 
+// An interrupt that comes during a move of an element keeps the conditions of the next instructions.
+TEST(MProfileVectors, KeepABlockOfConditionsWhenTheyAreInterrupted)
+{
+    constexpr std::uint32_t timer = MProfileProgram::systemControl + 0x10;
+    for (unsigned time = 1; time < 8; ++time) {
+        VectorProgram program;
+        program.handler(15, 0x600, [&] {
+            program.mov(3, timer);
+            program.code({0x2100, 0x6019}); // movs r1, #0; str r1, [r3]
+            program.returnToCaller();
+        });
+        program.mov(5, 7);
+        program.write(timer + 4, time);
+        program.write(timer, 7);
+        program.code({0x2D00}); // cmp r5, #0
+        for (unsigned i = 0; i < 4; ++i)
+            program.code({0xBF14, 0xEE52, 0x7B10, 0x3501}); // ite ne; vmovne.s8 r7, q1[0]; addeq r5, #1
+        program.exit(5);
+        EXPECT_EQ(program.run(model), "7") << "interrupted after " << time;
+    }
+}
+
+// The same for a load whose third element faults: it begins again when the handler has switched the memory protection off.
+TEST(MProfileVectors, KeepABlockOfConditionsWhenTheyFault)
+{
+    constexpr std::uint32_t protection = MProfileProgram::systemControl + 0xD94;
+    VectorProgram program;
+    program.handler(4, 0x600, [&] {
+        program.mov(3, protection);
+        program.code({0x2100, 0x6019}); // movs r1, #0; str r1, [r3]
+        program.returnToCaller();
+    });
+    program.write(MProfileProgram::handlerControl, 7 << 16);
+    for (const std::uint32_t region : {0, 1}) { // nothing can be accessed where two regions overlap
+        program.write(protection + 4, region);
+        program.write(protection + 8, source);
+        program.write(protection + 12, source | 1);
+    }
+    program.write(protection, 5);
+    program.mov(5, 7);
+    program.mov(4, source - 8);
+    program.code({0x2D00, 0xBF14, 0xED94, 0x1F00, 0x3501}); // cmp r5, #0; ite ne; vldrwne.32 q0, [r4]; addeq r5, #1
+    program.exit(5);
+    EXPECT_EQ(program.run(model, {{"mve_unpred_config_json", R"([["OK","","InITBlock"]])"}}), "7");
+}
+
 // A return address that has been changed on the stack is detected before the core branches there.
 TEST(MProfileVectors, CheckReturnAddresses)
 {

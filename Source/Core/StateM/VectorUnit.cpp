@@ -208,10 +208,10 @@ bool VectorUnit::tracesAccesses() const
 }
 
 // Whether the core's turn ends within the instruction: other components then run, and may raise an interrupt. Single steps and accesses that
-// meet a watchpoint execute whole instructions.
+// meet a watchpoint execute whole instructions. So does an IT block, whose state has the place of the progress in the program status.
 bool VectorUnit::isTimeUp() const
 {
-    return core.turn.remaining <= 0 && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep
+    return core.turn.remaining <= 0 && !core.itWord && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep
         && !(core.debugger && core.debugger->isCompletingInstruction());
 }
 
@@ -253,7 +253,7 @@ std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *f
 std::uint32_t VectorUnit::stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason)
 {
     interruptedAt = address;
-    progress = progressAfter[beat];
+    progress = core.itWord ? 0 : progressAfter[beat]; // an IT block has no place for it: after a fault, the instruction begins again
     return reason;
 }
 
