@@ -820,6 +820,7 @@ void CoreScheduler::run()
         return; // ended before it began: a restored core gets another thread
     stackBegin = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
     runsFromHere();
+    state->memory->getInstructionSide()->hearOfChanges();
     lastTimeSeen = host.currentTimeTicks();
     core.hasTurn = true;
     if (std::exchange(hasBegun, true))
