@@ -80,10 +80,10 @@ private:
         constexpr std::uint64_t inTable = TranslatedProgram::table | TranslatedProgram::accessed | TranslatedProgram::innerShareable;
         program.data(level3 + 8 * pageOfExceptions, exceptions | inTable);
         for (std::uint64_t page = 0; page < PageCount; ++page) {
-            constexpr std::uint64_t readWrite = 1 << 6, readOnly = 3 << 6, device = 1 << 2, tagged = 2 << 2, neverExecuted = 3ull << 53;
+            constexpr std::uint64_t readWrite = 1 << 6, readOnly = 3 << 6, onlyReadByKernel = 2 << 6, device = 1 << 2, tagged = 2 << 2, neverExecuted = 3ull << 53;
             const std::uint64_t place = page == Missing ? TranslatedProgram::gigabyte : placeOf(addressOf(page));
             const bool isOnlyForKernel = setting.isKernel && hasCode(page) && isWritable(page); // which executes nothing that EL0 may write
-            const std::uint64_t access = (isOnlyForKernel ? 0 : isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted);
+            const std::uint64_t access = (isOnlyForKernel ? onlyReadByKernel : isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted);
             const std::uint64_t kind = page == Device ? device : setting.hasTags ? tagged : 0;
             if (page != Missing || setting.hasStage2)
                 program.data(level3 + 8 * page, place | inTable | access | kind);

@@ -59,7 +59,7 @@ const KnownInstructions &instructionsOf(const MachineSetting &wanted)
             else if (hasEnded && !wrongBit)
                 kind.words.push_back(word);
             if (!hasEnded)
-                runner->recover();
+                runner->recover(maker.makeStart());
         }
         if (!kind.words.empty())
             kinds.push_back(kind);
@@ -156,11 +156,8 @@ private:
             blocks->collect(found);
             ++runs;
             if (!hasEndedAlone || !alone->isCodeIntact()) { // the architecture leaves open what code does that was changed
-                for (const auto &runner : {alone.get(), blocks.get()}) { // an empty sequence completes the stores that may be left
-                    runner->recover();
-                    runner->setCode(trial.address, {});
-                    runner->run(start, 1000);
-                }
+                alone->recover(start);
+                blocks->recover(start);
                 blocks->writeMemory(alone->readMemory());
                 return false;
             }

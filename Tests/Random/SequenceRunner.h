@@ -88,15 +88,17 @@ public:
         state.signalWfiWakeup(0);
         machine.run(limit);
         executed = state.instructionCount - before;
-        return state.getRunState() == CoreRunState::StandbyWfi;
+        return state.getRunState() == CoreRunState::StandbyWfi && executed < limit; // at the limit, interrupts may be left
     }
     // Lets another sequence follow, although the last one hasn't ended or has changed its own code.
-    void recover()
+    void recover(const Start &start)
     {
-        if (setting.set != Set::M && !setting.isKernel)
-            return;
-        machine.reset(); // it may have left the core in an exception, or changed its registers
-        begin(state.sampler);
+        if (setting.set == Set::M || setting.isKernel) {
+            machine.reset(); // it may have left the core in an exception, or changed its registers
+            begin(state.sampler);
+        }
+        entry = addressOf(Waits); // completes the stores that may be left, with code that they can't change
+        run(start, 1000);
     }
     // Whether the sequence has run to its end without an exception.
     bool wasSmooth() const { return findEndOfExceptions() == exceptions && state.pc - entry <= 2 * code.size(); }
