@@ -11,12 +11,13 @@ public:
         : SequenceRunner(setting, parametersOf(setting))
         , ruvel(*state.asCoreStateRuvel())
     {
-        makeProgram().loadInto(machine);
         ruvel.strayExceptionTaken = [](const StrayException &) {};
         begin(translatesAlone);
     }
 
 private:
+    void load() override { makeProgram().loadInto(machine); }
+
     static constexpr std::uint64_t level3 = 0x12000, stage2 = 0x13000, entryProgram = 0x900, rests = 0xA00, exceptionsOfEL2 = exceptions + pageSize / 2;
     static constexpr std::uint64_t pageOfExceptions = 256, exceptionsOfEL1 = TranslatedProgram::gigabyte + pageOfExceptions * pageSize; // as EL1 sees them
     static constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0}, contextidrEL1{3, 0, 13, 0, 1}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
@@ -80,10 +81,10 @@ private:
         constexpr std::uint64_t inTable = TranslatedProgram::table | TranslatedProgram::accessed | TranslatedProgram::innerShareable;
         program.data(level3 + 8 * pageOfExceptions, exceptions | inTable);
         for (std::uint64_t page = 0; page < PageCount; ++page) {
-            constexpr std::uint64_t readWrite = 1 << 6, readOnly = 3 << 6, onlyReadByKernel = 2 << 6, device = 1 << 2, tagged = 2 << 2, neverExecuted = 3ull << 53;
+            constexpr std::uint64_t readWrite = 1 << 6, readOnly = 3 << 6, device = 1 << 2, tagged = 2 << 2, neverExecuted = 3ull << 53;
             const std::uint64_t place = page == Missing ? TranslatedProgram::gigabyte : placeOf(addressOf(page));
             const bool isOnlyForKernel = setting.isKernel && hasCode(page) && isWritable(page); // which executes nothing that EL0 may write
-            const std::uint64_t access = (isOnlyForKernel ? onlyReadByKernel : isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted);
+            const std::uint64_t access = (isOnlyForKernel ? 0 : isWritable(page) ? readWrite : readOnly) | (hasCode(page) ? 0 : neverExecuted);
             const std::uint64_t kind = page == Device ? device : setting.hasTags ? tagged : 0;
             if (page != Missing || setting.hasStage2)
                 program.data(level3 + 8 * page, place | inTable | access | kind);

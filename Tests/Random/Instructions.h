@@ -208,6 +208,13 @@ inline std::vector<Encoding> encodingsOf(Set set)
         add(encodings::t32Microcontroller);
         for (const OvalinRow &row : getOvalinRows())
             add(std::array{row.pattern});
+        // Interrupts need the stack, which has an end. Only PUSH and POP move its pointer.
+        std::erase_if(all, [](const Encoding &encoding) { return encoding.text.find("sp,sp") != std::string_view::npos; });
+        for (Encoding &encoding : all) {
+            constexpr std::uint32_t highRegister = 1 << 7;
+            if (encoding.text.find("{r:Dd}") != std::string_view::npos)
+                encoding.open &= ~highRegister;
+        }
     }
     return all;
 }

@@ -13,12 +13,11 @@ public:
         : SequenceRunner(setting, {{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"semihosting-enable", "0"}})
         , core(static_cast<CoreStateM &>(state))
     {
-        makeProgram().loadInto(machine);
-        machine.reset();
         begin(translatesAlone);
     }
 
 private:
+    void load() override { makeProgram().loadInto(machine); }
     void enter(const Start &start) override
     {
         constexpr std::uint32_t saturation = 1 << 27, greaterOrEqual = 0xF << 16, usualVectorLength = 4 << 16;
@@ -116,6 +115,6 @@ private:
         return program;
     }
 
-    static constexpr std::uint32_t timer = MProfileProgram::systemControl + 0x10, stack = PageCount + 2;
+    static constexpr std::uint32_t timer = MProfileProgram::systemControl + 0x10, stack = 0x100; // far from data, whose addresses they add halfwords to
     CoreStateM &core;
 };

@@ -41,8 +41,9 @@ std::unique_ptr<SequenceRunner> makeRunner(const MachineSetting &setting, bool t
 const KnownInstructions &instructionsOf(const MachineSetting &wanted)
 {
     static std::map<std::tuple<Set, bool, bool>, KnownInstructions> ofAll;
-    KnownInstructions &found = ofAll[{wanted.set, wanted.hasTags, wanted.isKernel}];
-    if (!found.all.empty())
+    const auto [place, isNew] = ofAll.try_emplace({wanted.set, wanted.hasTags, wanted.isKernel});
+    KnownInstructions &found = place->second;
+    if (!isNew)
         return found;
     const MachineSetting setting{.name = "trial", .set = wanted.set, .model = wanted.model, .hasTags = wanted.hasTags, .isKernel = wanted.isKernel};
     SequenceMaker maker(setting.set, 0, found);
@@ -150,8 +151,8 @@ private:
         blocks->setCode(trial.address, code);
         alone->setCode(trial.address, code);
         for (const Start &start : trial.starts) {
-            const std::uint64_t limit = maker.isLong ? 30'000 : 1000;
-            const bool hasEndedAlone = alone->run(start, limit), hasEnded = blocks->run(start, limit);
+            const std::uint64_t longest = maker.isLong ? 30'000 : 1000, limit = 2 * longest; // as interrupts can come more often to one of them
+            const bool hasEndedAlone = alone->run(start, limit) && alone->executed <= longest, hasEnded = blocks->run(start, limit);
             alone->collect(right);
             blocks->collect(found);
             ++runs;
