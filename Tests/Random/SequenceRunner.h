@@ -97,6 +97,7 @@ public:
         if (setting.set == Set::M || setting.isKernel) // it may have left the core in an exception, or changed its registers or handlers
             begin(state.sampler);
         entry = addressOf(Waits); // completes the stores that may be left, with code that they can't change
+        code.clear(); // the last sequence isn't executed any more, whether it is intact or not
         run(start, 1000);
     }
     // Whether the sequence has run to its end without an exception.
