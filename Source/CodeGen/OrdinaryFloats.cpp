@@ -173,7 +173,7 @@ bool areOrdinaryResults(typename Format::Numbers results, typename Format::Integ
 {
     constexpr bool ofHalves = std::is_same_v<Format, Halves>; // results are singles here: none is so small that it becomes zero
     using Value = std::conditional_t<ofHalves, std::uint32_t, typename Format::Value>;
-    constexpr Value smallest = ofHalves ? Value{0x71000000} : Value{4} << Format::fractionBits;
+    constexpr Value smallest = ofHalves ? Value{0x71000002} : Value{4} << Format::fractionBits;
     constexpr Value tooLarge = ofHalves ? Value{0x8EFFC000} : -(Value{2} << Format::fractionBits);
     const auto twice = Vector<Value, Format::bytes>(results) << 1;
     using Integers = typename Format::Integers;
