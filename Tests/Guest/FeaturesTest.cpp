@@ -14,9 +14,9 @@
 
 namespace {
 
-enum Register : unsigned { PFR0, PFR1, DFR0, ISAR0, ISAR1, ISAR2, MMFR0, MMFR1, MMFR2, Count };
+enum Register : unsigned { PFR0, PFR1, DFR0, ISAR0, ISAR1, ISAR2, MMFR0, MMFR1, MMFR2, PMSIDR, Count };
 constexpr SysRegEncoding identification[Count] = {
-    {3, 0, 0, 4, 0}, {3, 0, 0, 4, 1}, {3, 0, 0, 5, 0}, {3, 0, 0, 6, 0}, {3, 0, 0, 6, 1}, {3, 0, 0, 6, 2}, {3, 0, 0, 7, 0}, {3, 0, 0, 7, 1}, {3, 0, 0, 7, 2},
+    {3, 0, 0, 4, 0}, {3, 0, 0, 4, 1}, {3, 0, 0, 5, 0}, {3, 0, 0, 6, 0}, {3, 0, 0, 6, 1}, {3, 0, 0, 6, 2}, {3, 0, 0, 7, 0}, {3, 0, 0, 7, 1}, {3, 0, 0, 7, 2}, {3, 0, 9, 9, 7},
 };
 
 struct Feature {
@@ -93,6 +93,8 @@ constexpr Feature features[] = {
     {"UAO", 0xD500407F, MMFR2, 4, 1},
     {"CCSIDR2_EL1", 0xD5390040, MMFR2, 20, 1},
     {"VNCR_EL2", 0xD53C2200, MMFR2, 24, 2},
+    {"PMSNEVFR_EL1", 0xD5389920, PMSIDR, 4, 1 << 2}, // filters for samples, by a bit each
+    {"PMSDSFR_EL1", 0xD5389A80, PMSIDR, 4, 1 << 3},
 };
 
 constexpr std::uint64_t results = 0x10000, memory = 0x20000;

@@ -372,8 +372,10 @@ std::uint64_t StatisticalProfilerUnit::readIdentification() const
 {
     constexpr std::uint64_t filtersAndArchitecturalInstructions = 15, counters12 = 2, counters16 = 3;
     const ProfilingFeatures &features = core.features.profiling;
+    // Software uses each filter that it finds here, and some products announce more than there is.
+    const std::uint64_t present = features.hasPreviousTargets ? 0x1FFFF7F : core.features.statisticalProfilingLevel >= 3 ? 0xFFFF7F : 0xFFF3F;
     if (features.identification)
-        return features.identification;
+        return features.identification & present;
     return filtersAndArchitecturalInstructions | std::uint64_t{features.hasSeparateRandomInterval} << 5
            | std::uint64_t{core.features.statisticalProfilingLevel >= 3} << 6 | features.intervalCode << 8 | features.log2LargestRecord << 12
            | (features.hasWideCounters ? counters16 : counters12) << 16 | std::uint64_t{features.hasPreviousTargets} << 24;
