@@ -17,8 +17,8 @@ constexpr struct {
     const char *output;
     unsigned interrupt;
 } privateInterrupts[] = {
-    {"CNTHVSIRQ", 19}, {"CNTHPSIRQ", 20}, {"pmuirq", 23}, {"vcpumntirq", 25}, {"CNTHPIRQ", 26},
-    {"CNTVIRQ", 27}, {"CNTHVIRQ", 28}, {"CNTPSIRQ", 29}, {"CNTPNSIRQ", 30},
+    {"trbirq", 18}, {"CNTHVSIRQ", 19}, {"CNTHPSIRQ", 20}, {"pmbirq", 21}, {"commirq", 22}, {"pmuirq", 23}, {"ctidbgirq", 24},
+    {"vcpumntirq", 25}, {"CNTHPIRQ", 26}, {"CNTVIRQ", 27}, {"CNTHVIRQ", 28}, {"CNTPSIRQ", 29}, {"CNTPNSIRQ", 30},
 };
 
 kq::ParameterMap describe(const std::vector<Core *> &cores)

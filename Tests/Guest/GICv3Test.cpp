@@ -91,6 +91,28 @@ TEST(GICv3, TimersInterruptEL1Once)
     EXPECT_EQ(outcomeOf(program), std::to_string(30 % 8));
 }
 
+// Each unit of a core has the interrupt that software expects: its buffer is full, or a debugger has taken the last word.
+TEST(GICv3, UnitsOfACoreInterruptIt)
+{
+    constexpr struct {
+        SysRegEncoding reg;
+        std::uint32_t request;
+        int interrupt;
+    } cases[] = {{{3, 0, 9, 11, 3}, 1 << 22, 18}, {{3, 0, 9, 10, 3}, 1 << 17, 21}, {{2, 0, 0, 2, 0}, 1 << 29, 22}}; // TRBSR_EL1, PMBSR_EL1, MDCCINT_EL1
+    for (const auto &[reg, request, interrupt] : cases) {
+        InterruptedProgram program;
+        program.word(unmaskIrq);
+        program.word(wfi);
+        program.at(InterruptedProgram::irqVector);
+        program.mrs(5, iccIar1);
+        program.exit(5);
+        host::Machine machine("QOR_Sarn-A_MP", {{"GICDISABLE", "0"}, {"has_trbe", "1"}});
+        program.loadInto(machine);
+        machine.getCore().getSystemRegisters().writeRuvelRegister(reg.key(), request);
+        EXPECT_EQ(machine.run(10'000).exitCode, interrupt);
+    }
+}
+
 // A sleeping redistributor ignores what the core tells it, so that software waits for its interrupts in vain.
 TEST(GICv3, UsersHearOfSoftwareThatForgetsToWakeTheRedistributor)
 {
