@@ -486,6 +486,11 @@ TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
     debugger.write32(Data, 0x11);
     debugger.write32(Data, 0x22);
     EXPECT_EQ(debugger.read32(Address), dataMemory + 8);
+    for (const auto &[last, next] : {std::pair(dataMemory + 0x3FC, dataMemory + 0x400), {dataMemory + 0xFFC, dataMemory}}) { // debuggers write a new address each 4 KiB
+        debugger.write32(Address, last);
+        debugger.write32(Data, 0);
+        EXPECT_EQ(debugger.read32(Address), next);
+    }
     debugger.write32(Address, dataMemory);
     EXPECT_EQ(debugger.read32(SecondWord), 0x22u);
     debugger.write32(Control, singleByte);

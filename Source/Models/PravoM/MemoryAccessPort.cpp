@@ -53,7 +53,7 @@ qx::Tx_Result MemoryAccessPort::accessMemory(std::uint32_t at, void *data, std::
 template <class Access>
 qx::Tx_Result MemoryAccessPort::transfer(std::uint32_t &value)
 {
-    constexpr std::uint32_t incremented = 0x3FF; // the address wraps within 1 KiB
+    constexpr std::uint32_t incremented = 0xFFF; // debuggers write a new address each 4 KiB, those of some products more often
     const std::uint32_t log2Size = control & sizeBits, size = 1u << log2Size, increment = (control & incrementBits) >> 4;
     const std::uint32_t bytes = increment == Packed ? 4 : size, start = address & ~(size - 1), lane = increment == Packed ? 0 : start & 3;
     std::uint8_t data[4];
