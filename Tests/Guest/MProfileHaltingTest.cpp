@@ -514,6 +514,28 @@ TEST(MProfileHalting, StepsIntoAHandler)
     }
 }
 
+// Before a step, debuggers set a breakpoint where the core is and let it go on, so that waiting interrupts are handled. Here there are none.
+TEST(MProfileHalting, StopsAtABreakpointWhereItIsRestarted)
+{
+    constexpr std::uint32_t breakControl = 0x2000, breakpoint = 0x2008, place = MProfileProgram::codeStart;
+    for (const char *const model : {"QOR_Pravo-Odmar", "QOR_Pravo-Orvik", "QOR_Pravo-Pelko"}) {
+        MProfileProgram program;
+        program.code({0x3501, 0xE7FD}); // adds r5, #1; b to it
+        DebuggedMachine debugged(program, model);
+        debugged.write(breakControl, 3);
+        debugged.write(breakpoint, place | 1 | (debugged.core().features.isV8MProfile() ? 0 : 1 << 30));
+        debugged.control(0);
+        const std::uint32_t turns = debugged.readRegister(5);
+        debugged.control(0);
+        EXPECT_TRUE(debugged.read(haltingControl) & isHalted) << model;
+        EXPECT_EQ(debugged.readRegister(15), place) << model;
+        EXPECT_EQ(debugged.readRegister(5), turns) << model;
+        debugged.write(breakpoint, 0);
+        debugged.control(step);
+        EXPECT_EQ(debugged.readRegister(5), turns + 1) << model;
+    }
+}
+
 // Debuggers ask whether the core has executed anything since they last asked.
 TEST(MProfileHalting, TellsWhetherTheCoreHasGoneOn)
 {

@@ -1053,10 +1053,8 @@ void DebugUnitM::armBreak(Break &breakpoint)
             continue;
         const std::uint32_t place = start + half * 2;
         breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place, 1}, [this, place](std::uint32_t) {
-            const auto address = static_cast<std::uint32_t>(core.getCurrentPC());
             // A breakpoint in the middle of an instruction is hit by the instruction that begins before it.
-            const bool hasPassed = address == passedPc && core.instructionCount == passedCount, isHere = address == place || core.settings.breaksInside;
-            if (hasPassed || !isHere)
+            if (core.getCurrentPC() != place && !core.settings.breaksInside)
                 return BreakpointAnswer::GoOn;
             const Response response = respondTo(Breakpoint);
             return response == Response::Monitor ? BreakpointAnswer::RaiseException

@@ -226,7 +226,7 @@ private:
     std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
     std::uint32_t admission = 0; // the state on which admit() depends
-    // Where a debugger has restarted the core, and how many instructions it had executed by then: a breakpoint there is ignored until the next
-    // instruction.
+    // Where a debugger has restarted the core, and how many instructions it had executed by then. A watchpoint for this instruction is passed:
+    // hardware reports it only behind the instruction, so debuggers expect the core to get on. A breakpoint halts the core again.
     std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
 };
