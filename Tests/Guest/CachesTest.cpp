@@ -1356,3 +1356,39 @@ TEST(GuestCaches, OtherCoresWalkThroughTablesInThem)
     for (const char *const model : {"QOR_Vindar", "QOR_Torvik"})
         EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}}, model), "5") << model;
 }
+
+// The program adds an entry to a table that was walked before, and uses it at once. Walks have to look for it where the store went: into the
+// cache or to memory.
+TEST(GuestCaches, WalksFindEntriesWhereTheyWereStored)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t controls = 0x30D00801 | 1 << 12, cached = 1 << 2;
+    constexpr std::uint64_t sizes = 25 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32, cachedTables = 1 << 8 | 1 << 10;
+    const struct {
+        const char *what;
+        SysRegEncoding reg;
+        std::uint64_t before, after; // at the first walk and from then on
+    } cases[] = {
+        {"caches are turned on after the MMU", sctlrEL1, controls, controls | cached},
+        {"tables are cached later than data", tcrEL1, sizes, sizes | cachedTables},
+    };
+    for (const auto &test : cases) {
+        P program;
+        program.data(P::level2, P::memory);
+        program.data(buffer, 5);
+        program.set(test.reg, test.before);
+        program.isb();
+        program.mov(4, P::gigabyte);
+        program.load(5, 4);
+        program.set(test.reg, test.after);
+        program.isb();
+        program.mov(1, P::level2 + 8);
+        program.mov(2, buffer | P::memory);
+        program.store(2, 1);
+        program.dsb();
+        program.mov(4, P::gigabyte + buffer);
+        program.load(5, 4);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, dataCaches), "5") << test.what;
+    }
+}
