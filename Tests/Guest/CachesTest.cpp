@@ -1362,18 +1362,27 @@ TEST(GuestCaches, OtherCoresWalkThroughTablesInThem)
 TEST(GuestCaches, WalksFindEntriesWhereTheyWereStored)
 {
     using P = TranslatedProgram;
+    constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0};
     constexpr std::uint64_t controls = 0x30D00801 | 1 << 12, cached = 1 << 2;
     constexpr std::uint64_t sizes = 25 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32, cachedTables = 1 << 8 | 1 << 10;
+    constexpr std::uint64_t guestTable = 0x14000, ofStage2 = P::block | P::accessed | P::innerShareable | 3 << 6;
+    constexpr std::uint64_t is64Bit = 1ull << 31, isGuest = is64Bit | 1, uncachedGuest = isGuest | 1ull << 32, cachedGuest = isGuest | 1ull << 46;
+    enum : std::uint64_t { Uncached = 5, Forced = 6, WriteBack = 15 }; // caching by stage 2
     const struct {
         const char *what;
         SysRegEncoding reg;
         std::uint64_t before, after; // at the first walk and from then on
+        std::uint64_t hypervisor = is64Bit, stage2 = WriteBack;
     } cases[] = {
         {"caches are turned on after the MMU", sctlrEL1, controls, controls | cached},
         {"tables are cached later than data", tcrEL1, sizes, sizes | cachedTables},
+        {"the hypervisor doesn't cache this memory", sctlrEL1, controls | cached, controls | cached, isGuest, Uncached},
+        {"it caches nothing", sctlrEL1, controls | cached, controls | cached, uncachedGuest},
+        {"it caches what the guest doesn't", sctlrEL1, controls, controls, cachedGuest, Forced},
     };
     for (const auto &test : cases) {
-        P program;
+        P program({{vtcrEL2, 25 | 1 << 6 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16 | 1ull << 31}, {vttbrEL2, guestTable}, {hcrEL2, test.hypervisor}});
+        program.data(guestTable, ofStage2 | test.stage2 << 2);
         program.data(P::level2, P::memory);
         program.data(buffer, 5);
         program.set(test.reg, test.before);
@@ -1389,6 +1398,6 @@ TEST(GuestCaches, WalksFindEntriesWhereTheyWereStored)
         program.mov(4, P::gigabyte + buffer);
         program.load(5, 4);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, dataCaches), "5") << test.what;
+        EXPECT_EQ(outcomeOf(program, {{"dcache-state_modelled", "1"}, {"has_qor_v8-4", "1"}}), "5") << test.what;
     }
 }

@@ -212,6 +212,10 @@ bool Stage2Translator::translateTableAddress(TableAddress &address, MemoryAttrib
             fault = FaultInfo(ABT_PERM, 2, stage2->stage2Level);
         else if (isDevice)
             attributes = MemoryAttributes::normal(MemoryAttributes::NonCacheable, MemoryAttributes::OuterShareable);
+        else
+            attributes = stage2->behindStage2(attributes);
+        if (!context.dataCacheEnabled)
+            attributes.setCaching(MemoryAttributes::NonCacheable);
     }
     if (fault.status == NO_FAULT) {
         address = {stage2->outputAddress(address.address), stage2->pas};

@@ -143,34 +143,36 @@ void TLBEntry::widenUncached(MemoryAttributes &uncached) const
 
 void TLBEntry::setStage1Attributes(const MemoryAttributes &newStage1)
 {
-    stage1 = attributes = newStage1;
+    stage1 = newStage1;
+    attributes = hasStage2 ? behindStage2(stage1) : stage1;
     widenUncached(attributes);
-    if (!hasStage2)
-        return;
+}
 
-    // The stricter type and the weaker caching win; allocation hints are those of stage 1.
+// The stricter type and the weaker caching win; allocation hints are those of stage 1.
+MemoryAttributes TLBEntry::behindStage2(const MemoryAttributes &before) const
+{
     const MemoryAttributes stage2 = stage2Attributes();
     const auto combine = [](std::uint32_t first, std::uint32_t second) {
         const std::uint32_t kind = std::min(first & MemoryAttributes::KindMask, second & MemoryAttributes::KindMask);
         return kind ? kind | (first & ~MemoryAttributes::KindMask) : 0;
     };
-    attributes = stage1;
-    attributes.type = std::min(stage1.type, stage2.type);
-    attributes.inner = attributes.isNormal() ? combine(stage1.inner, stage2.inner) : 0;
-    attributes.outer = attributes.isNormal() ? combine(stage1.outer, stage2.outer) : 0;
+    MemoryAttributes result = before;
+    result.type = std::min(before.type, stage2.type);
+    result.inner = result.isNormal() ? combine(before.inner, stage2.inner) : 0;
+    result.outer = result.isNormal() ? combine(before.outer, stage2.outer) : 0;
     if (stage2ForcesWriteBack()) {
         const auto force = [](std::uint32_t word) {
             return word & MemoryAttributes::KindMask
                        ? (word & ~MemoryAttributes::KindMask) | MemoryAttributes::WriteBack
                        : MemoryAttributes::WriteBackBothAllocate;
         };
-        attributes.type = MemoryAttributes::Normal;
-        attributes.inner = force(stage1.inner);
-        attributes.outer = force(stage1.outer);
+        result.type = MemoryAttributes::Normal;
+        result.inner = force(before.inner);
+        result.outer = force(before.outer);
     }
-    attributes.xs = attributes.xs && !clearXs && !stage2ForcesWriteBack();
-    attributes.shareability = std::max(stage1.shareability, stage2.shareability);
-    widenUncached(attributes);
+    result.xs = result.xs && !clearXs && !stage2ForcesWriteBack();
+    result.shareability = std::max(before.shareability, stage2.shareability);
+    return result;
 }
 
 bool TLBEntry::stage1Cacheable(bool enable) const

@@ -153,6 +153,7 @@ public:
 
     // The stage-1 attributes, combined with those of stage 2 when that applies.
     void setStage1Attributes(const MemoryAttributes &attributes);
+    MemoryAttributes behindStage2(const MemoryAttributes &before) const; // what stage 2 makes of attributes
     const MemoryAttributes &getAttributes() const { return attributes; }
     const MemoryAttributes &getStage1Attributes() const { return stage1; }
     MemoryAttributes stage2Attributes() const;
