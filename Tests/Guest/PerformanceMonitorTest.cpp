@@ -733,6 +733,45 @@ TEST(PerformanceMonitor, CountsUnalignedAccessesAndPages)
     }
 }
 
+// The simulator's own TLB is larger than that of the core, but only while nobody counts. The program reads 300 pages in turn four times, and
+// has the refills of the second time counted. Without a small TLB, the last time needs none.
+TEST(PerformanceMonitor, CountsRefillsOfATlbOfTheCoresSize)
+{
+    constexpr std::uint32_t pages = 300, perPage = 1 << 21;
+    for (const std::uint32_t size : {64, 128, 256, 512}) {
+        TranslatedProgram program;
+        for (std::uint64_t page = 0; page < pages; ++page)
+            program.data(TranslatedProgram::level2 + 8 * page, TranslatedProgram::memory);
+        program.set(eventType(2), 0x05);
+        program.set(pmcntenset, 1 << 2);
+        program.mov(4, perPage);
+        program.mov(6, 1);
+        for (const bool isCounted : {false, true, false, false}) {
+            program.set(pmcr, isCounted);
+            program.isb();
+            program.mov(1, TranslatedProgram::gigabyte);
+            program.mov(2, pages);
+            const std::uint64_t next = program.here();
+            program.load(3, 1);
+            program.add(1, 1, 4);
+            program.subtract(2, 2, 6);
+            program.branchUnlessZero(2, next);
+        }
+        program.mrs(5, eventCount(2));
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"stage12_tlb_size", std::to_string(size)}});
+        program.loadInto(machine);
+        std::uint32_t fills = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("MMU_TLB_FILL"), [&](const host::TraceEvent &) { ++fills; });
+        const std::uint32_t counted = static_cast<std::uint32_t>(machine.run(100'000).exitCode);
+        if (size < pages)
+            EXPECT_GE(counted, pages - size) << "refills of " << size << " entries";
+        else
+            EXPECT_LT(counted, 3u) << "refills of " << size << " entries";
+        EXPECT_EQ(fills > 3 * pages + 100, size < 128) << fills << " fills with " << size << " entries";
+    }
+}
+
 TEST(PerformanceMonitor, CountsWhatCachesDo)
 {
     constexpr std::uint64_t buffer = 0x200000, line = 64;

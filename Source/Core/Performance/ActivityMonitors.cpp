@@ -6,6 +6,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ void ActivityMonitors::reset(bool powerOn)
     for (std::uint32_t index = 0; index < mostAuxiliary; ++index)
         if (!features.fixedEvents[index])
             choose(counters[Auxiliary][index], 0);
+    tellOfRefills();
 }
 
 void ActivityMonitors::serialize(cp::SerializationInterface &serializer)
@@ -98,6 +100,7 @@ void ActivityMonitors::serialize(cp::SerializationInterface &serializer)
         }
         serializer.end_array(name);
     }
+    tellOfRefills();
     serializer.end_object("amu");
 }
 
@@ -137,6 +140,15 @@ void ActivityMonitors::writeEvent(std::uint64_t number, std::uint32_t index)
     const std::uint64_t value = valueOf(Auxiliary, index);
     choose(counters[Auxiliary][index], number & 0xFFFF);
     writeCounter(value, Auxiliary, index);
+    tellOfRefills();
+}
+
+void ActivityMonitors::tellOfRefills() const
+{
+    bool areCounted = false;
+    for (std::uint32_t index = 0; index < sizeOf(Auxiliary); ++index)
+        areCounted |= hasBit(enabled[Auxiliary], index) && counters[Auxiliary][index].event && isTlbRefill(*counters[Auxiliary][index].event);
+    core.mmu->setRefillsCounted(*this, areCounted);
 }
 
 std::uint64_t ActivityMonitors::happened(const Counter &counter) const
@@ -191,6 +203,7 @@ void ActivityMonitors::enable(std::uint64_t set, std::uint32_t group)
     enabled[group] = set & ((1u << sizeOf(group)) - 1);
     for (std::uint32_t index = 0; index < sizeOf(group); ++index)
         writeCounter(values[index], group, index);
+    tellOfRefills();
 }
 
 void ActivityMonitors::coreSleeps(kq::Signal::State level)

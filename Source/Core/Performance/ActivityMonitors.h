@@ -69,6 +69,7 @@ private:
     bool isCounting(std::uint32_t group, std::uint32_t index) const;
     void enable(std::uint64_t set, std::uint32_t group);
     void choose(Counter &counter, std::uint32_t number);
+    void tellOfRefills() const; // of TLBs: to the core's memory, if any counter counts them
     // How often a counter's event has happened since some time in the past.
     std::uint64_t happened(const Counter &counter) const;
     bool subtractsOffsets() const;

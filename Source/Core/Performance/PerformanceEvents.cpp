@@ -170,6 +170,11 @@ void askFor(const PerformanceEvent &event, CoreState &core)
         core.mmu->onAsk();
 }
 
+bool isTlbRefill(const PerformanceEvent &event)
+{
+    return event.plus & (E::InstructionTlbRefill | E::DataTlbRefill);
+}
+
 std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core)
 {
     const auto sum = [&](EventSet set) {

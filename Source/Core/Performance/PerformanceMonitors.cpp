@@ -11,6 +11,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/CheckedField.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <bit>
@@ -162,6 +163,7 @@ void PerformanceMonitors::serialize(cp::SerializationInterface &serializer)
     serializer.end_array("counters");
     overflowTimer.serialize("overflow_timer", &serializer);
     serializer.field("overflow_due", &overflowDue);
+    tellOfRefills();
     serializer.end_object("pmu");
 }
 
@@ -279,10 +281,14 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
            || (features.pmuVersion >= freezingVersion && inMonitor && hasBit(monitor, noCyclesInMonitor));
 }
 
+bool PerformanceMonitors::isSwitchedOn(std::uint32_t index) const
+{
+    return isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsOn) : control & countersOn;
+}
+
 bool PerformanceMonitors::isAllowed(std::uint32_t index) const
 {
-    const bool isOn = isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsOn) : control & countersOn;
-    if (!isOn || core.isHalted || isProhibited(index) || isFrozen(index)) // a halted core only executes instructions of a debugger
+    if (!isSwitchedOn(index) || core.isHalted || isProhibited(index) || isFrozen(index)) // a halted core only executes instructions of a debugger
         return false;
 
     // Each security state has a filter bit that inverts the meaning of the exception level's bit, for this state alone. Secure EL0 and EL1
@@ -312,6 +318,18 @@ bool PerformanceMonitors::countsAllThreads(std::uint32_t index) const
     return isEnabled && !isOwn && hasBit(counters[index].type, allThreads);
 }
 
+void PerformanceMonitors::tellOfRefills() const
+{
+    bool areCounted = false;
+    for (std::uint32_t left = enabled; left; left &= left - 1) {
+        const auto index = static_cast<std::uint32_t>(std::countr_zero(left));
+        areCounted |= isSwitchedOn(index) && counters[index].event && isTlbRefill(*counters[index].event);
+    }
+    core.mmu->setRefillsCounted(*this, areCounted);
+    for (CoreStateRuvel *const thread : otherThreads)
+        thread->mmu->setRefillsCounted(*this, areCounted);
+}
+
 void PerformanceMonitors::chooseEvent(std::uint32_t index)
 {
     const std::uint32_t chosen = counters[index].type & 0xFFFF;
@@ -328,6 +346,7 @@ void PerformanceMonitors::chooseEvent(std::uint32_t index)
 void PerformanceMonitors::updateCounters()
 {
     advance();
+    tellOfRefills();
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         Counter &counter = counters[index];
         const bool wasCounting = std::exchange(counter.isCounting, hasBit(enabled, index) && isAllowed(index));

@@ -141,7 +141,9 @@ private:
     bool stopsAtOverflow(bool isHypervisor) const;
     bool isClosed() const; // the core's security state forbids counting
     bool isProhibited(std::uint32_t index) const; // the same for one counter, with what EL2 and EL3 forbid it
+    bool isSwitchedOn(std::uint32_t index) const; // together with all others of the same owner
     bool isAllowed(std::uint32_t index) const; // whether the counter counts in the core's present state, if it is enabled
+    void tellOfRefills() const; // of TLBs: to the memory of all threads, if any counter counts them
     bool countsAllThreads(std::uint32_t index) const;
     void countIncrementOfThread(std::uint32_t index);
     void chooseEvent(std::uint32_t index);

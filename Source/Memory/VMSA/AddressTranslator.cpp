@@ -9,15 +9,21 @@
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/ProtectionMap.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vmsa {
 
 namespace {
 
+std::uint32_t capacityOf(const TlbGeometry &geometry)
+{
+    return std::max(geometry.size, geometry.room);
+}
+
 std::unique_ptr<VMSATLB> makeInstructionTlb(const TlbGeometry &geometry)
 {
-    return geometry.present ? std::make_unique<VMSATLB>(geometry.size, VMSATLB::Stage1, geometry.conflictAborts)
+    return geometry.present ? std::make_unique<VMSATLB>(capacityOf(geometry), VMSATLB::Stage1, geometry.conflictAborts)
                             : nullptr;
 }
 
@@ -38,7 +44,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , configuration(configuration)
     , caches(caches)
     , generator(std::move(generator))
-    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
+    , dataTlb(capacityOf(configuration.mainTlb), VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
     , instructionTlb(makeInstructionTlb(configuration.instructionTlb))
     , flatTlb(flatEntries, VMSATLB::Stage1)
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
@@ -580,6 +586,14 @@ void AddressTranslator::forgetRange(std::uint64_t first, std::uint64_t last)
             entry.release();
     });
     stage2.invalidate({.regime = {}, .match = TLBInvalidateRequest::OutputAddress, .first = first, .last = last}, true);
+}
+
+void AddressTranslator::setRefillsCounted(bool areCounted)
+{
+    const auto limit = [=](VMSATLB &tlb, const TlbGeometry &geometry) { tlb.limit(areCounted ? geometry.size : capacityOf(geometry)); };
+    limit(dataTlb, configuration.mainTlb);
+    if (instructionTlb)
+        limit(*instructionTlb, configuration.instructionTlb);
 }
 
 void AddressTranslator::poweredOn()

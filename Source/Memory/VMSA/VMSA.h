@@ -16,6 +16,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,7 @@ enum class ExternalAbortKind : std::uint32_t;
 struct CoreMemoryConfiguration;
 
 enum class CountedEvent : std::uint8_t;
+class CoreUnit;
 class InnerShareableDomain;
 class ProtectionTrace;
 class ProtectionUnit8;
@@ -230,6 +232,8 @@ public:
     std::function<void()> onAsk; // called when monitors ask for more, or are connected
     void countReadMisses(std::uint32_t times); // of the first data cache; always counted
     void countTagCheck(bool isLoad);
+    // Each monitor says whether it counts refills of this core's TLBs at present.
+    void setRefillsCounted(const CoreUnit &monitor, bool areCounted);
 
     // --- For the other cores of the cluster -----------------------------------------------------------
 
@@ -306,6 +310,7 @@ private:
     qx::PartitionLabeller partitions;
     InnerShareableDomain *domain = nullptr;
     AttributeConflicts attributeConflicts;
+    std::set<const CoreUnit *> refillMonitors; // that count refills of TLBs
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
     bool hostExtension = false;

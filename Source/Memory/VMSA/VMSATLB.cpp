@@ -34,6 +34,7 @@ static constexpr std::uint32_t sets = 64, ways = 2;
 
 VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts, bool hasSets)
     : capacity(hasSets ? sets * ways : std::max(capacity, 1u))
+    , usable(this->capacity)
     , role(role)
     , conflictAborts(conflictAborts)
     , hasSets(hasSets)
@@ -144,19 +145,20 @@ bool VMSATLB::makeRoomFor(const TLBEntry &entry)
 
 std::uint32_t VMSATLB::takeSlot()
 {
-    if (!freeSlots.empty()) {
+    const bool isFull = slots.size() - freeSlots.size() >= usable + lockedEntries;
+    if (!isFull && !freeSlots.empty()) {
         const std::uint32_t index = freeSlots.back();
         freeSlots.pop_back();
         return index;
     }
-    if (slots.size() < capacity + lockedEntries) {
+    if (!isFull) {
         slots.emplace_back();
         neighbours.emplace_back();
         if (!hasSets)
             freeSlots.reserve(slots.capacity()); // destructors give slots back, which mustn't fail
         return static_cast<std::uint32_t>(slots.size() - 1);
     }
-    while (slots[victim].lockedPlace)
+    while (!slots[victim].entry || slots[victim].lockedPlace)
         victim = (victim + 1) % static_cast<std::uint32_t>(slots.size());
     slots[victim].entry->release();
     if (trace)
@@ -311,9 +313,24 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
     for (const std::uint32_t index : found)
         if (slots[index].entry)
             release(*slots[index].entry);
-    if (request.match != TLBInvalidateRequest::Everything || request.byAsid || hasSets)
+    if (request.match == TLBInvalidateRequest::Everything && !request.byAsid && !hasSets)
+        dropEmptySlots();
+}
+
+void VMSATLB::limit(std::uint32_t entries)
+{
+    if (hasSets)
         return;
-    // It takes less time to look through all slots when there are few.
+    usable = std::clamp(entries, 1u, capacity);
+    for (std::size_t i = usable; i < slots.size(); ++i)
+        if (slots[i].entry && !slots[i].lockedPlace)
+            slots[i].entry->release();
+    dropEmptySlots();
+}
+
+// It takes less time to look through all slots when there are few.
+void VMSATLB::dropEmptySlots()
+{
     while (!slots.empty() && !slots.back().entry)
         slots.pop_back();
     neighbours.resize(slots.size());

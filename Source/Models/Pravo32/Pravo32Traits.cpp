@@ -275,12 +275,14 @@ void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryCon
     using namespace product;
     const bool isAccurate = bit & (bexils | dabros | Bluvo | Qualdo) && cluster.getBool("device-accurate-tlb");
     memory.mainTlb.hasSets = isAccurate && bit & bexils;
-    if (isAccurate)
+    if (isAccurate) {
         memory.mainTlb.size = bit == Bluvo ? 32 : 64;
-    else if (bit == Qualdo)
-        memory.mainTlb.size = 2048;
+        memory.mainTlb.room = 0;
+    } else if (bit & (Bluvo | Qualdo)) {
+        memory.mainTlb.size = bit == Bluvo ? 64 : 2048;
+    }
     if (bit == Bluvo)
-        memory.instructionTlb.size = memory.mainTlb.size;
+        memory.instructionTlb = memory.mainTlb;
 }
 
 // Sets what the product has of protection regions, TLBs and table formats, and which bits of the translation registers can be written. Only
