@@ -26,7 +26,9 @@ private:
     {
         host::Settings parameters{{"NUM_CORES", "1"}, {"cpu0.semihosting-enable", "0"}};
         if (setting.model == MachineSetting().model) // products have their own architecture
-            parameters.insert(parameters.end(), {{"has_qor_v8-8", "1"}, {"memory_tagging_support_level", setting.hasTags ? "2" : "0"}});
+            parameters.insert(parameters.end(), {{"has_qor_v8-8", "1"}, {"memory_tagging_support_level", setting.hasTags ? "2" : "0"},
+                                                 // Else such a branch faults, unless an interrupt comes first, which returns to the aligned address.
+                                                 {"align_pc_on_branch_to_unaligned_pc_aarch32", setting.isInterrupted ? "1" : "0"}});
         return parameters;
     }
 
