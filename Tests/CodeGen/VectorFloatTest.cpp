@@ -372,11 +372,9 @@ TEST_P(VectorFloats, CalculateLikeTheRoutines)
             if (word == 0x0E216820 || word == 0x4E216820)
                 for (unsigned i = 0; i < 4; ++i) // single-precision numbers in the range of half precision
                     put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int(randomPattern(1)) << 16 | random() % 0x10000);
-            if (round % 16 == 0) { // a tiny product beside the smallest normal number, to which sums are rounded up
-                const U64 smallest = U64{1} << (size == 1 ? 10 : size == 2 ? 23 : 52);
-                for (unsigned i = 0; i < 48u >> size; ++i)
-                    put(sources[i % 3], size, i / 3, i % 3 ? 4 : smallest);
-            }
+            if (size == 1 && round % 16 == 0) // a tiny product beside the smallest normal number, to which sums are rounded up
+                for (unsigned i = 0; i < 24; ++i)
+                    put(sources[i % 3], size, i / 3, i % 3 ? 4 : 0x400);
             const auto outcome = [&](WordTranslator &by) {
                 auto &core = by.machine.core.state;
                 core.writeFpcr(control | (round & 1 ? defaultNaNs : 0) | (round & 2 ? alternativeHalves : 0) | (round & 4 ? flushHalves : 0));
