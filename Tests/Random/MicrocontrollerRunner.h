@@ -115,6 +115,6 @@ private:
         return program;
     }
 
-    static constexpr std::uint32_t timer = MProfileProgram::systemControl + 0x10, stack = 0x100; // far from data, whose addresses they add halfwords to
+    static constexpr std::uint32_t timer = MProfileProgram::systemControl + 0x10, stack = 0x100; // far from data, to whose addresses sequences add halfwords
     CoreStateM &core;
 };
