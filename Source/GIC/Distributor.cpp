@@ -341,6 +341,9 @@ void Distributor::setAbsentInput(std::uint32_t id, bool level)
     if (!(level ? absentInputs.insert(id).second : absentInputs.erase(id) != 0))
         return;
     monitor.fire(UnitEvent::SharedInputChanged, id, level);
+    if (!std::exchange(isAbsentInputReported, true))
+        warn(("Interrupt " + std::to_string(id) + " is raised, but the controller is set to have only "
+              + (id < endOfShared ? std::to_string(configuration.sharedInterrupts) : std::to_string(configuration.extendedSharedInterrupts) + " extended") + " SPIs").c_str());
     if (configuration.isSharedNumber(id))
         return;
     report(SoftwareError::WrongSharedInterrupt, id);

@@ -197,6 +197,7 @@ private:
     DistributorInterruptSet interrupts, extendedInterrupts;
     std::vector<Destination> destinations; // of the shared interrupts
     std::set<std::uint32_t> absentInputs;  // inputs of missing interrupts that are set
+    bool isAbsentInputReported = false;
     std::vector<std::unique_ptr<Redistributor>> redistributors;
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
     std::vector<Redistributor *> legacyCores; // by the numbers that software of version 2 uses

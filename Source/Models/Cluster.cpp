@@ -369,6 +369,12 @@ void Cluster::onMissingCore(std::uint32_t core, kq::Signal::State level)
         messagef(Info, "%s gets an interrupt for core %u, but its last core is number %u\n", getHierarchicalName().c_str(), core, clusterNumCores - 1);
 }
 
+void Cluster::onMissingInterrupt(std::uint32_t number, kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        reportMissingInterrupt(sharedInterrupts[number], "dic-spi_count", getParameters().getUint32("dic-spi_count"));
+}
+
 void Cluster::connectCoreSignals(ClusterCore &core)
 {
     CoreStateRuvel &state = core.state;
@@ -762,8 +768,11 @@ void Cluster::createInterruptController(const kq::ParameterMap &parameters)
         inputs.drive(CoreSignal::VirtualIrq, outputs.virtualIrq);
         inputs.drive(CoreSignal::VirtualFiq, outputs.virtualFiq);
     };
-    for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
-        interruptController->connectSharedInput(sharedInterrupts[number], number);
+    for (std::uint32_t number = 0; number < sharedInterrupts.size(); ++number)
+        if (number < parameters.getUint32("dic-spi_count"))
+            interruptController->connectSharedInput(sharedInterrupts[number], number);
+        else
+            sharedInterrupts[number].setValue.addOwnedBehaviour<&Cluster::onMissingInterrupt>(this, number);
     constexpr unsigned ofTimers[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
     if (!pravo32.hasVirtualization())
         return;

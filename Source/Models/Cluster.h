@@ -201,6 +201,7 @@ private:
     void holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld);
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onMissingCore(std::uint32_t core, kq::Signal::State level); // a platform has connected an interrupt for it
+    void onMissingInterrupt(std::uint32_t number, kq::Signal::State level);
     void onControllerLock(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void setClusterNumber(std::uint32_t value);

@@ -10,6 +10,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 kq::FeaturePort::FeaturePort()
 {
@@ -239,6 +240,12 @@ void ProcessorComponent::checkClockPort(kq::ClockSignal &port)
         messagef(Warning, "Clock port %s is connected to a clock signal of frequency %.12f less than 0Hz\n", name.c_str(), clock->getFrequencyHz());
     else if (clock->getValidFrequencyHz() < 0)
         messagef(Warning, "Clock port %s has no frequency: the chain of its clocks, %s, needs a master clock\n", name.c_str(), clock->getPathName());
+}
+
+void ProcessorComponent::reportMissingInterrupt(const kq::Port &input, const char *parameter, std::uint32_t count)
+{
+    if (!std::exchange(isMissingInterruptReported, true))
+        messagef(Warning, "%s has no interrupt: %s is %u", input.getHierarchicalName().c_str(), parameter, count);
 }
 
 bool ProcessorComponent::setFeature(const char *name, const char *value)

@@ -62,6 +62,8 @@ protected:
     void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
     // Ends the simulation if modelled caches are combined with settings that don't allow them.
     void checkModelledCaches();
+    // Says once that the platform has raised an interrupt beyond those that the model has, and which parameter sets their number.
+    void reportMissingInterrupt(const kq::Port &input, const char *parameter, std::uint32_t count);
     // For destructors of derived models whose members the cores refer to.
     void destroyCores();
     // Publishes "feature" and, if cores have clocks of their own, a "core_clk_in" for each.
@@ -95,6 +97,7 @@ private:
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
 
+    bool isMissingInterruptReported = false;
     std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for semihosting input
 
     enum { Made, Interconnected, Reset, Running } progress = Made; // how far the host has come; warnings tell of calls that it has left out

@@ -63,15 +63,36 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
         EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
 }
 
-TEST_F(ClusterPorts, TellPlatformsOfInterruptsForMissingCores)
+// There are more inputs than interrupts. The first one that is raised in vain is named.
+TEST_F(ClusterPorts, TellPlatformsOfMissingInterrupts)
 {
-    build("QOR_Sarnv8-A_MP");
-    for (const std::uint32_t core : {1, 2}) {
-        kq::Signal interrupt;
-        kq::connectPorts(interrupt, cluster->findPort("irq", core));
+    const struct {
+        const char *model;
+        kq::ParameterMap parameters;
+        const char *port;
+        std::uint32_t last; // that has an interrupt
+        const char *message;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, "irq", 1, "INFO: cluster gets an interrupt for core 2, but its last core is number 1\n\n"},
+        {"QOR_Pravo-Plovo", {}, "irq", 31, "WARNING: cluster.irq[32] has no interrupt: NUMIRQ is 32\n"},
+        {"QOR_Pravo-Orvik", {{"NUM_IRQ", "16"}}, "intisr", 15, "WARNING: cluster.intisr[16] has no interrupt: NUM_IRQ is 16\n"},
+        {"QOR_Pravo-Dimor", {}, "irqs", 63, "WARNING: cluster.irqs[64] has no interrupt: dic-spi_count is 64\n"},
+        {"GICv3IRI", {{"CPU-affinities", "0.0.0.0"}}, "spi_in", 223, "WARNING: Interrupt 256 is raised, but the controller is set to have only 224 SPIs\n"},
+    };
+    for (const auto &[model, parameters, port, last, message] : cases) {
+        build(model, parameters);
         testing::internal::CaptureStdout();
-        interrupt.drive(true);
-        EXPECT_EQ(testing::internal::GetCapturedStdout(), core == 1 ? "" : "INFO: cluster gets an interrupt for core 2, but its last core is number 1\n\n");
+        const auto raise = [&](std::uint32_t number) {
+            kq::Signal interrupt;
+            kq::connectPorts(interrupt, cluster->findPort(port, number));
+            interrupt.drive(true);
+        };
+        raise(last);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << model;
+        testing::internal::CaptureStdout();
+        raise(last + 1);
+        raise(last + 2);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), message);
     }
 }
 

@@ -683,6 +683,8 @@ bool ProcessorM::onExternalAbort(const PMSA::ExternalAbort &abort)
 
 void ProcessorM::onInterrupt(std::uint32_t number, kq::Signal::State level)
 {
+    if (const std::uint32_t count = getCoreFeatures(0).mProfile.interruptCount; number >= count && level == kq::Signal::Set)
+        reportMissingInterrupt(ports.interrupts[number], getClusterConfiguration().parameters.contains("NUMIRQ") ? "NUMIRQ" : "NUM_IRQ", count);
     core->setExceptionInput(mexception::FirstInterrupt + number, level == kq::Signal::Set);
 }
 
