@@ -375,6 +375,14 @@ void Cluster::onMissingInterrupt(std::uint32_t number, kq::Signal::State level)
         reportMissingInterrupt(sharedInterrupts[number], "dic-spi_count", getParameters().getUint32("dic-spi_count"));
 }
 
+void Cluster::onLostInterrupt(const kq::Signal &timer)
+{
+    if (isLostInterruptReported || findPortIfExists(timer.getName()) != &timer) // some products have no port for it
+        return;
+    isLostInterruptReported = true;
+    messagef(Warning, "%s isn't connected, but its timer has fired, and the core waits for an interrupt", timer.getHierarchicalName().c_str());
+}
+
 void Cluster::connectCoreSignals(ClusterCore &core)
 {
     CoreStateRuvel &state = core.state;
@@ -391,9 +399,11 @@ void Cluster::connectCoreSignals(ClusterCore &core)
     kq::connectPorts(state.ports.standbyWfe, ports.standbyWfe);
     kq::connectPorts(state.ports.standbyWfi, ports.standbyWfi);
     ports.standbyWfi.setValue.addOwnedBehaviour<&Cluster::onStandbyWfi>(this, core.number);
-    if (TimerComponent *const timers = state.timer)
+    if (TimerComponent *const timers = state.timer) {
         for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
             kq::connectPorts(timers->interrupts[timer], ports.timerInterrupts[timer]);
+        timers->onLostInterrupt = [this, &ports](std::uint32_t timer) { onLostInterrupt(ports.timerInterrupts[timer]); };
+    }
     if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>())
         connectMonitor(core, *monitor);
     if (StatisticalProfilerUnit *const profiler = state.find<StatisticalProfilerUnit>()) {

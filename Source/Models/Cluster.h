@@ -202,6 +202,7 @@ private:
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onMissingCore(std::uint32_t core, kq::Signal::State level); // a platform has connected an interrupt for it
     void onMissingInterrupt(std::uint32_t number, kq::Signal::State level);
+    void onLostInterrupt(const kq::Signal &timer);
     void onControllerLock(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void setClusterNumber(std::uint32_t value);
@@ -260,7 +261,7 @@ private:
     kq::ValuePort64 peripheralBase;         // "periphbase"
     kq::ValuePort narrowPeripheralBase;     // the same port where addresses have 32 bits
     std::uint64_t peripherals = 0;          // the peripheral base now
-    bool isMissingCoreReported = false;
+    bool isMissingCoreReported = false, isLostInterruptReported = false;
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
     kq::Signal standbyWfiL2;                // asserted while every core waits for interrupts, is switched off or, for 32-bit products, held in reset

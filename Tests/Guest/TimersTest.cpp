@@ -52,6 +52,39 @@ TEST(Timers, TimerInterruptsWakeTheCore)
     EXPECT_EQ(outcomeOf(program), std::to_string(6 + 16 * 5));
 }
 
+// The machine connects the physical timer alone. Software can use others, too, but not wait for their interrupts.
+TEST(Timers, TellPlatformsThatACoreWaitsForThemInVain)
+{
+    constexpr SysRegEncoding cntvTval{3, 3, 14, 3, 0}, cntvCtl{3, 3, 14, 3, 1};
+    constexpr std::uint32_t wfi = 0xD503207F;
+    const struct {
+        const char *what;
+        SysRegEncoding value, control;
+        std::uint64_t ticks, controlBits;
+        bool isPolled, isTold;
+    } cases[] = {
+        {"fires while the core sleeps", cntvTval, cntvCtl, 10'000, 1, false, true},
+        {"has fired before", cntvTval, cntvCtl, 0, 1, false, true},
+        {"is masked", cntvTval, cntvCtl, 0, 3, false, false},
+        {"is polled, and the core sleeps for another reason", cntvTval, cntvCtl, 0, 1, true, false},
+        {"is connected", cntpTval, cntpCtl, 10'000, 1, false, false},
+    };
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.set(test.value, test.ticks);
+        program.set(test.control, test.controlBits);
+        if (test.isPolled)
+            program.mrs(0, test.control);
+        program.word(wfi);
+        program.exit(0);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        testing::internal::CaptureStderr();
+        machine.run(100'000);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), test.isTold ? "cluster.CNTVIRQ[0] isn't connected, but its timer has fired, and the core waits for an interrupt\n" : "") << test.what;
+    }
+}
+
 TEST(Timers, AHypervisorSetsAnOffsetTimerByTheCountThatItReads)
 {
     constexpr SysRegEncoding cntpoff{3, 4, 14, 0, 6}, cntpCval{3, 3, 14, 2, 2};

@@ -159,6 +159,7 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
         const bool interrupt = (timer.control & (condition | mask)) == condition && !isHeldBack(index);
         if (timer.interrupt != interrupt) {
             timer.interrupt = interrupt;
+            timer.isSeen = false;
             interrupts[index].drive(interrupt);
         }
     }
@@ -186,6 +187,11 @@ void TimerComponent::coreWaits()
 {
     if (nextChange != never)
         counter.requestSignalUpdate(nextChange);
+    if (core.getRunState() != CoreRunState::StandbyWfi)
+        return;
+    for (std::uint32_t timer = 0; timer < TimerCount; ++timer)
+        if (timers[timer].interrupt && !timers[timer].isSeen && interrupts[timer].setValue.isUnconnected())
+            onLostInterrupt(timer);
 }
 
 std::uint32_t TimerComponent::getControl(std::uint32_t timer)
@@ -196,6 +202,7 @@ std::uint32_t TimerComponent::getControl(std::uint32_t timer)
         return (control & ~condition) | (hasExpired ? condition : 0);
     }
     updateTimers();
+    timers[timer].isSeen = true;
     return timers[timer].control;
 }
 
