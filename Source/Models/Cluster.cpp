@@ -486,6 +486,8 @@ bool Cluster::hasOnNetwork(const std::string &parameter, const std::string &loss
 void Cluster::interconnectHook()
 {
     compareCaches();
+    if (GICv3::Comms &link = corePorts[0].redistributor; getParameters().isOn("GICDISABLE") && !link.sendTowardsTopLevel.isUnconnected())
+        messagef(Warning, "%s is connected, but GICDISABLE is 1: set it to 0, or the cores have no interface to the controller", link.getHierarchicalName().c_str());
     counter.connectClock(getClockInPort());
     for (const auto &model : models)
         model->getMemory().connect(getClockInPort());

@@ -3,6 +3,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Interrupts/Comms.h"
 #include "Core/State/CoreState.h"
 #include "Framework/Signal.h"
 #include "Host/Simulation.h"
@@ -93,6 +94,19 @@ TEST_F(ClusterPorts, TellPlatformsOfMissingInterrupts)
         raise(last + 1);
         raise(last + 2);
         EXPECT_EQ(testing::internal::GetCapturedStdout(), message);
+    }
+}
+
+TEST_F(ClusterPorts, TellPlatformsOfAnInterruptControllerThatCoresCannotUse)
+{
+    for (const char *const isDisabled : {"0", "1"}) {
+        build("QOR_Sarnv8-A_MP", {{"GICDISABLE", isDisabled}});
+        GICv3::Comms controller;
+        controller.sendTowardsTopLevel.addBehaviour<[](ClusterPorts *, std::uint8_t, const std::uint8_t *) {}>(this);
+        kq::connectPorts(controller, cluster->findPort("gicv3_redistributor_s", 0));
+        testing::internal::CaptureStdout();
+        cluster->control.interconnect();
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), *isDisabled == '0' ? "" : "WARNING: cluster.gicv3_redistributor_s[0] is connected, but GICDISABLE is 1: set it to 0, or the cores have no interface to the controller\n");
     }
 }
 
