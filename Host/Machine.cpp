@@ -311,7 +311,7 @@ void Machine::forgetEnd()
 {
     unhandled.reset();
     repetitions = 0;
-    lockup.clear();
+    hasLockedUp = false;
 }
 
 // Programs are loaded where the first core finds them, also into its coupled memories and those that models share.
@@ -481,7 +481,7 @@ kq::OskiMap Machine::debugInterfaces()
 
 bool Machine::hasProgramEnded() const
 {
-    return isRefused || unhandled || !lockup.empty() || std::ranges::any_of(cores, &Core::hasProgramEnded);
+    return isRefused || unhandled || hasLockedUp || std::ranges::any_of(cores, &Core::hasProgramEnded);
 }
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
@@ -513,8 +513,8 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
         return {Result::Failed, 1, refusal};
     if (unhandled)
         return {Result::Failed, 1, describeException()};
-    if (!lockup.empty())
-        return {Result::Failed, 1, lockup};
+    if (hasLockedUp)
+        return {Result::Failed, 1, "the core has locked up"};
     switch (end) {
     case Scheduler::End::TimeReached:
         return {Result::LimitReached, 1, ""};
@@ -530,12 +530,7 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
 // Ends the run, as nothing in this platform could get the core out of the lockup.
 void Machine::lockedUp(Core &core)
 {
-    const auto &state = dynamic_cast<CoreStateM &>(core.getState());
-    char text[200];
-    const std::uint32_t faultStatus = state.banked[msecurity::Secure].faultStatus | state.banked[msecurity::NonSecure].faultStatus;
-    std::snprintf(text, sizeof text, "the core has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x, SFSR 0x%08x)",
-                  faultStatus, state.registers.hardFaultStatus, state.registers.secureFaultStatus);
-    lockup = text;
+    hasLockedUp = true;
     core.stopCore();
 }
 

@@ -142,7 +142,7 @@ private:
     bool canChooseWidth = false;   // for messages: a parameter lets cores start in AArch32
     std::string startParameter;    // for messages: name of the parameter that says where the first core starts; empty if there is none
     std::uint64_t imageStart = 0;  // for messages: where the program begins; 0 also if the image doesn't say it
-    std::string lockup; // why an M-profile core can't go on
+    bool hasLockedUp = false; // an M-profile core has; the model tells the reason, once
 };
 
 // The names of all models, as a text for people

@@ -594,7 +594,7 @@ TEST(ClustersOfAPlatform, CanBeNumberedByAnInput)
         EXPECT_EQ(each->getCore(1).getState().memory->getBusMasterId(), 3u << 2 | 1);
 }
 
-// The core sleeps once it has locked up.
+// The core sleeps once it has locked up, and the platform is told why.
 TEST(ClustersOfAPlatform, AnInterruptLeadsACoreOutOfLockup)
 {
     constexpr unsigned nmi = 2;
@@ -610,7 +610,10 @@ TEST(ClustersOfAPlatform, AnInterruptLeadsACoreOutOfLockup)
     kq::connectPorts(core.findPort("qxbus_m"), platform.slave.findPort("qxbus_s"));
     kq::Signal interrupt;
     kq::connectPorts(interrupt, core.findPort("intnmi"));
+    std::string messages;
+    platform.control.message.addBehaviour<[](std::string *all, const std::string &text, int) { *all += text; }>(&messages);
     platform.start(program, 1e-5);
+    EXPECT_EQ(messages, "QOR_Pravo-Orvik has locked up in a fault handler, or without one (CFSR is 0x00030000, HFSR 0x40000000, SFSR 0x00000000). It looks for its vector table at 0x00000000");
     interrupt.drive(true);
     platform.simulation.pass(1e-5);
     EXPECT_EQ(platform.read(variable), 5u);

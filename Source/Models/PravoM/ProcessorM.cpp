@@ -610,6 +610,7 @@ void ProcessorM::connectPorts()
         ports.locks[lock].setValue.addOwnedBehaviour<&ProcessorM::onLock>(this, lock);
     for (std::uint32_t index = 0; index < ports.coupledMemoryEnables.size(); ++index)
         ports.coupledMemoryEnables[index].setValue.addOwnedBehaviour<&ProcessorM::onCoupledMemoryEnable>(this, index);
+    core->portsM.lockup.setValue.addBehaviour<&ProcessorM::onLockup>(this);
     ports.auxiliaryFaults.setValue.addBehaviour<&ProcessorM::onAuxiliaryFaults>(this);
     attributionChange.setValue.addBehaviour<&ProcessorM::onAttributionChange>(this);
     memory->getAttributionUnit().getPlatform().port.busMapChanged.addBehaviour<[](ProcessorM *model, std::uint64_t, std::uint64_t) { model->onAttributionChange(0); }>(this);
@@ -686,6 +687,16 @@ void ProcessorM::onInterrupt(std::uint32_t number, kq::Signal::State level)
     if (const std::uint32_t count = getCoreFeatures(0).mProfile.interruptCount; number >= count && level == kq::Signal::Set)
         reportMissingInterrupt(ports.interrupts[number], getClusterConfiguration().parameters.contains("NUMIRQ") ? "NUMIRQ" : "NUM_IRQ", count);
     core->setExceptionInput(mexception::FirstInterrupt + number, level == kq::Signal::Set);
+}
+
+void ProcessorM::onLockup(kq::Signal::State level)
+{
+    if (level != kq::Signal::Set || std::exchange(isLockupReported, true))
+        return;
+    const std::uint32_t faultStatus = core->banked[msecurity::Secure].faultStatus | core->banked[msecurity::NonSecure].faultStatus;
+    messagef(Warning, "%s has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x, SFSR 0x%08x). It looks for its vector table at 0x%08x",
+             getHierarchicalName().c_str(), faultStatus, core->registers.hardFaultStatus, core->registers.secureFaultStatus,
+             core->banked[core->getSecurityState()].vectorTable);
 }
 
 void ProcessorM::onAttributionChange(std::uint64_t)

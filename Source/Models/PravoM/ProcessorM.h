@@ -131,6 +131,7 @@ private:
     void follow(kq::Signal &input);
     bool onExternalAbort(const PMSA::ExternalAbort &abort);
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
+    void onLockup(kq::Signal::State level);
     void onAttributionChange(std::uint64_t range);
     void onVectorTable(std::uint32_t state, std::uint32_t address);
     void onLock(std::uint32_t lock, kq::Signal::State level);
@@ -189,6 +190,7 @@ private:
     qx::TransactionGenerator outside{externalPrivateBus};
     TickPort ticks;
     std::optional<TestBenchPortsM> testBench;
+    bool isLockupReported = false;
 
     // Destroys the core before everything that it uses, also when the constructor throws.
     struct EndCore {
