@@ -1,6 +1,7 @@
 #include "Bus/BusSlave.h"
 
 #include "Bus/Arrival.h"
+#include "Bus/DVM.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/Scheduler.h"
@@ -75,6 +76,8 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     readAlignmentShares();
     bus.doReadAccess.addBehaviour<&BusSlave::access<AccessRead>>(this);
     bus.doWriteAccess.addBehaviour<&BusSlave::access<AccessWrite>>(this);
+    // Clusters that share memory hear of each other's maintenance.
+    bus.discoverDownstreamChildDVMNodes.addBehaviour<[](BusSlave *slave, DVM::DownstreamVisitor *master) { DVM::visitAbove(slave->bus, master); }>(this);
     device.revokePrefetch.addBehaviour<&BusSlave::revokePrefetch>(this);
 
     auto &c = slaveControl;

@@ -8,6 +8,18 @@
 
 namespace DVM {
 
+void visitBelow(qx::Bus &port, DownstreamVisitor *visitor)
+{
+    if (!port.discoverDownstreamChildDVMNodes.isUnbound())
+        port.discoverDownstreamChildDVMNodes(visitor);
+}
+
+void visitAbove(qx::Bus &port, UpstreamVisitor *visitor)
+{
+    if (!port.discoverUpstreamParentDVMNodes.isUnbound())
+        port.discoverUpstreamParentDVMNodes(visitor);
+}
+
 void Node::addMasterPort(qx::Bus &port)
 {
     port.discoverUpstreamParentDVMNodes.addBehaviour<[](Node *node, UpstreamVisitor *visitor) { visitor->visit(*node); }>(this);
@@ -22,37 +34,28 @@ void Node::addSlavePort(qx::Bus &port)
 
 void Node::visit(Node &node)
 {
-    if (&node != this && std::ranges::find(neighbours, &node) == neighbours.end())
-        neighbours.push_back(&node);
+    if (&node != this && std::ranges::find(others, &node) == others.end())
+        others.push_back(&node);
 }
 
-void Node::findNeighbours()
+void Node::introduceNeighbours(Node &asking)
+{
+    for (qx::Bus *const port : masterPorts)
+        visitBelow(*port, &asking);
+    for (qx::Bus *const port : slavePorts)
+        visitAbove(*port, &asking);
+}
+
+const std::vector<Node *> &Node::findOthers()
 {
     const std::uint64_t changes = kq::connectionChanges.load(std::memory_order_relaxed);
-    if (std::exchange(changesKnown, changes) == changes)
-        return;
-    neighbours.clear();
-    for (qx::Bus *const port : masterPorts)
-        if (!port->discoverDownstreamChildDVMNodes.isUnbound())
-            port->discoverDownstreamChildDVMNodes(this);
-    for (qx::Bus *const port : slavePorts)
-        if (!port->discoverUpstreamParentDVMNodes.isUnbound())
-            port->discoverUpstreamParentDVMNodes(this);
-}
-
-// If this recursion is inlined into its callers, GCC 12 crashes in builds with QUORIN_JOIN_STATE.
-[[gnu::noinline]] void Node::lead(const Visit &tell, const Node *sender)
-{
-    if (isVisited)
-        return;
-    findNeighbours();
-    isVisited = true;
-    if (sender)
-        tell(*this);
-    for (Node *const neighbour : neighbours)
-        if (neighbour != sender)
-            neighbour->lead(tell, this);
-    isVisited = false;
+    if (std::exchange(changesKnown, changes) != changes) {
+        others.clear();
+        introduceNeighbours(*this);
+        for (std::size_t i = 0; i < others.size(); ++i)
+            others[i]->introduceNeighbours(*this);
+    }
+    return others;
 }
 
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -23,15 +22,8 @@ public:
     virtual std::string text() const = 0;
 };
 
-// Ask the units connected to a port for their nodes: a DownstreamVisitor those towards memory, an UpstreamVisitor those towards the
-// masters.
-class DownstreamVisitor {
-public:
-    virtual void visit(Node &node) = 0;
-
-protected:
-    ~DownstreamVisitor() = default;
-};
+// Asks the units connected to a port for their nodes: a DownstreamVisitor those towards memory, an UpstreamVisitor those towards the
+// masters. Where masters share memory, a DownstreamVisitor also meets the nodes of all the others.
 class UpstreamVisitor {
 public:
     virtual void visit(Node &node) = 0;
@@ -39,18 +31,27 @@ public:
 protected:
     ~UpstreamVisitor() = default;
 };
+class DownstreamVisitor : public UpstreamVisitor {
+protected:
+    ~DownstreamVisitor() = default;
+};
 
-// A unit that sends, receives or passes on messages. It finds its neighbours through its ports, and again once a platform has connected
-// or disconnected any.
-class Node : private DownstreamVisitor, private UpstreamVisitor {
+// These do nothing if the port leads to no node.
+void visitBelow(qx::Bus &port, DownstreamVisitor *visitor);
+void visitAbove(qx::Bus &port, UpstreamVisitor *visitor);
+
+// A unit that sends, receives or passes on messages. It finds the others through its ports, and again once a platform has connected or
+// disconnected any.
+class Node : private DownstreamVisitor {
 public:
     void addMasterPort(qx::Bus &port);
     void addSlavePort(qx::Bus &port);
 
-    // Sends a message to all neighbours, and through them to all other nodes.
+    // Sends a message to all nodes that can be reached through ports and other nodes. Each gets it once.
     void broadcast(const Message &message)
     {
-        visitOthers([&message](Node &other) { other.handle(message); });
+        for (std::size_t i = 0; i < findOthers().size(); ++i) // a receiver may change connections
+            others[i]->handle(message);
     }
 
 protected:
@@ -58,19 +59,16 @@ protected:
     // Receives a message of another node. Units that only pass messages on have nothing to do.
     virtual void handle(const Message &) {}
 
-    // Visits all other nodes, from neighbour to neighbour
-    using Visit = std::function<void(Node &other)>;
-    void visitOthers(const Visit &tell) { lead(tell, nullptr); }
+    // All that a message would reach
+    const std::vector<Node *> &findOthers();
 
 private:
-    void lead(const Visit &tell, const Node *sender);
-    void findNeighbours();
+    void introduceNeighbours(Node &asking);
     void visit(Node &node) override;
 
     std::vector<qx::Bus *> masterPorts, slavePorts;
-    std::vector<Node *> neighbours;
-    std::uint64_t changesKnown = 0; // the count of changed connections when the neighbours were found
-    bool isVisited = false; // stops messages that come back in a loop of connections
+    std::vector<Node *> others;
+    std::uint64_t changesKnown = 0; // the count of changed connections when the others were found
 };
 
 }

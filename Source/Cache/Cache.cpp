@@ -69,6 +69,8 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
         forAll.push_back(std::make_unique<Page>(*this, port));
         upstream[port].doReadAccess.addOwnedBehaviour<&Cache::access<qx::AccessRead>>(this, port);
         upstream[port].doWriteAccess.addOwnedBehaviour<&Cache::access<qx::AccessWrite>>(this, port);
+        upstream[port].discoverDownstreamChildDVMNodes.connectTo(downstream.discoverDownstreamChildDVMNodes);
+        upstream[port].discoverUpstreamParentDVMNodes.connectTo(downstream.discoverUpstreamParentDVMNodes);
         publishPeerPortIndexed("upstream", upstream[port], port);
     }
     if (configuration.isAsked)

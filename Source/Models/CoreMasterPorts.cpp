@@ -16,8 +16,11 @@ CoreMasterPorts::CoreMasterPorts(Cluster &cluster)
     cluster.addChild(mapper);
     kq::connectPorts(mapper->findPort("control"), control);
     control.remap.addBehaviour<&CoreMasterPorts::route>(this);
-    for (std::uint32_t core = 0; core < maxCores; ++core)
-        cluster.publishPeerPortIndexed("qxbus_core_m", mapper->findPort("qxbus_m", first + core), core);
+    for (std::uint32_t core = 0; core < maxCores; ++core) {
+        kq::Port &port = mapper->findPort("qxbus_m", first + core);
+        cluster.publishPeerPortIndexed("qxbus_core_m", port, core);
+        cluster.getDomain().addMasterPort(static_cast<qx::Bus &>(port));
+    }
     cluster.toMemory.insert(mapper->findPort("qxbus_s"), mapper->findPort("qxbus_m", common));
 }
 

@@ -1,6 +1,7 @@
 // Tests cores of the R profile: protection units, coupled memories, and hypervisors without tables.
 
 #include "Bus/CommonRAM.h"
+#include "Bus/DVM.h"
 #include "Bus/ErrorRanges.h"
 #include "Bus/TestMaster.h"
 #include "Bus/TransactionGenerator.h"
@@ -2155,16 +2156,28 @@ TEST(RProfile8, SavesWhatItKnowsOfMemoryOutsideRegions)
     EXPECT_EQ(restored.run(1000).exitCode, 7);
 }
 
+// What is connected there hears of maintenance if the platform wants that.
 TEST(RProfile8, HasAMasterPortForEachCore)
 {
     constexpr std::uint32_t result = 0x800;
-    constexpr std::uint32_t code[] = {0xE3A0402A, 0xE3A01B02, 0xE5814000, 0xEAFFFFFE}; // mov r4, #42; mov r1, #0x800; str r4, [r1]; b .
-    host::Machine machine("QOR_PravoLurvox2", {});
+    constexpr std::uint32_t code[] = {0xE3A0402A, 0xE3A01B02, 0xE5814000, 0xEE070F11, 0xEAFFFFFE}; // mov r4, #42; mov r1, #0x800; str r4, [r1]; ICIALLUIS; b .
+    struct : DVM::Node {
+        void handle(const DVM::Message &) override { ++heard; }
+        qx::Bus port;
+        int heard = 0;
+    } device;
+    device.addSlavePort(device.port);
+    host::Machine machine("QOR_PravoLurvox2", {{"icache-state_modelled", "1"}});
+    kq::Signal tellsOthers;
+    for (const char *const domain : {"broadcastinner", "broadcastouter"})
+        kq::connectPorts(tellsOthers, machine.getModel().findPort(domain));
+    tellsOthers.drive(true);
     qx::BusSlave memory("memory", nullptr, 0x1000, 3);
     qx::BusSlaveControl control;
     control.connectTo(memory.findPort("control"));
     control.setAccess(0, 0x1000, qx::accessType::ReadWrite, qx::accessMode::Memory);
     kq::connectPorts(machine.getModel().findPort("qxbus_core_m", 1), memory.findPort("qxbus_s"));
+    kq::connectPorts(machine.getModel().findPort("qxbus_core_m", 1), device.port);
     std::memcpy(control.getWriteStorage(0, nullptr), code, sizeof code);
     Kernel kernel;
     kernel.branch(kernel.here());
@@ -2174,6 +2187,7 @@ TEST(RProfile8, HasAMasterPortForEachCore)
     std::memcpy(&own, control.getReadStorage(result, nullptr), sizeof own);
     machine.read(result, &common, sizeof common);
     EXPECT_TRUE(own == 42 && common == 0) << own << ' ' << common;
+    EXPECT_EQ(device.heard, 1);
 }
 
 // A signal of its own says whether a debugger may look at the hypervisor.

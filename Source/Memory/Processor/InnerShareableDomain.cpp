@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <utility>
 
 // Passes maintenance by one core on to the other cores of the cluster and, where reachOthers() allows it, to other clusters. Keeps the
@@ -63,13 +64,17 @@ void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddr
         broadcast(message);
 }
 
+auto InnerShareableDomain::findClusters()
+{
+    return findOthers() | std::views::transform([](Node *node) { return dynamic_cast<InnerShareableDomain *>(node); })
+           | std::views::filter([](const InnerShareableDomain *cluster) { return cluster; });
+}
+
 void InnerShareableDomain::codeWasReplaced()
 {
     renewCode();
-    visitOthers([](Node &other) {
-        if (auto *const cluster = dynamic_cast<InnerShareableDomain *>(&other))
-            cluster->renewCode();
-    });
+    for (InnerShareableDomain *const other : findClusters())
+        other->renewCode();
 }
 
 void InnerShareableDomain::renewCode()
@@ -86,23 +91,14 @@ bool InnerShareableDomain::reachesOthers(std::uint32_t shareability)
     return isReached && isHeardOutside();
 }
 
-bool InnerShareableDomain::isHeardOutside()
+bool InnerShareableDomain::areThereOthers()
 {
-    return isBusWatched || findOthers().haveCaches;
+    return !findClusters().empty();
 }
 
-const InnerShareableDomain::Others &InnerShareableDomain::findOthers()
+bool InnerShareableDomain::isHeardOutside()
 {
-    if (!others) {
-        others.emplace();
-        visitOthers([this](Node &other) {
-            if (const auto *const cluster = dynamic_cast<InnerShareableDomain *>(&other)) {
-                others->exist = true;
-                others->haveCaches |= cluster->hasCaches();
-            }
-        });
-    }
-    return *others;
+    return isBusWatched || std::ranges::any_of(findClusters(), &InnerShareableDomain::hasCaches);
 }
 
 bool InnerShareableDomain::hasCaches() const
@@ -112,10 +108,8 @@ bool InnerShareableDomain::hasCaches() const
 
 void InnerShareableDomain::cachesModelled()
 {
-    visitOthers([](Node &other) {
-        if (auto *const cluster = dynamic_cast<InnerShareableDomain *>(&other))
-            cluster->listenersChanged();
-    });
+    for (InnerShareableDomain *const other : findClusters())
+        other->listenersChanged();
 }
 
 void InnerShareableDomain::busIsWatched(bool isWatched)
@@ -126,7 +120,6 @@ void InnerShareableDomain::busIsWatched(bool isWatched)
 
 void InnerShareableDomain::listenersChanged()
 {
-    others.reset();
     for (VMSA *const core : cores)
         core->maintenanceListenersChanged();
 }

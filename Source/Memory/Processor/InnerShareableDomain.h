@@ -8,7 +8,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 struct TLBInvalidateData;
@@ -37,7 +36,7 @@ public:
     // A debugger has changed code: all cores, also those of other clusters, run the new code without a synchronisation.
     void codeWasReplaced();
     bool reachesOthers(std::uint32_t shareability) override;
-    bool areThereOthers() override { return findOthers().exist; }
+    bool areThereOthers() override;
     // Whether maintenance matters outside the cluster: others have modelled caches, or tools watch the bus. Translated code depends on it.
     bool isHeardOutside();
     // Called when this cluster's caches begin to be modelled.
@@ -63,10 +62,7 @@ public:
 
 private:
     void handle(const DVM::Message &message) override;
-    struct Others { // what is known of other clusters
-        bool exist = false, haveCaches = false;
-    };
-    const Others &findOthers();
+    auto findClusters(); // others that maintenance reaches
     bool hasCaches() const;
     void listenersChanged();
     // For all cores but the source
@@ -84,7 +80,6 @@ private:
 
     cache::Turn turn;
     bool reachesInner = true, reachesOuter = true;
-    std::optional<Others> others; // empty until it is needed, and when it may have changed
     bool isBusWatched = false;
     std::vector<VMSA *> cores;
     std::array<Reservation, maxCores> reservations;
