@@ -3,6 +3,7 @@
 #include "Bus/AcceleratorAtomicPayload.h"
 #include "Bus/Arrival.h"
 #include "Bus/AtomicPayload.h"
+#include "Bus/DVM.h"
 #include "Framework/Version.h"
 
 #include <algorithm>
@@ -131,13 +132,13 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     if (!wrong.empty())
         message(wrong, Fatal);
 
+    if (fromUpstream == Handling::Forward)
+        slavePort.discoverDownstreamChildDVMNodes.addBehaviour<&QXBusMapper::visitBelow>(this);
     for (MasterPort &master : masterPorts) {
         Bus &port = master.bus;
         port.busMapChanged.addBehaviour<&QXBusMapper::busMapChanged>(this);
-        if (fromUpstream == Handling::Forward)
-            slavePort.discoverDownstreamChildDVMNodes.connectTo(port.discoverDownstreamChildDVMNodes);
         if (fromDownstream == Handling::Forward)
-            slavePort.discoverUpstreamParentDVMNodes.connectTo(port.discoverUpstreamParentDVMNodes);
+            port.discoverUpstreamParentDVMNodes.addBehaviour<&QXBusMapper::visitAbove>(this);
         if (snoops == Handling::Forward) {
             slavePort.aceSnoopRequest.connectTo(port.aceSnoopRequest);
             slavePort.debugACESnoopRequest.connectTo(port.debugACESnoopRequest);
@@ -150,6 +151,23 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
             }>(this);
         }
     }
+}
+
+void QXBusMapper::visitBelow(DVM::DownstreamVisitor *visitor)
+{
+    if (std::exchange(isVisitedBelow, true))
+        return;
+    for (MasterPort &master : masterPorts)
+        DVM::visitBelow(master.bus, visitor);
+    isVisitedBelow = false;
+}
+
+void QXBusMapper::visitAbove(DVM::UpstreamVisitor *visitor)
+{
+    if (std::exchange(isVisitedAbove, true))
+        return;
+    DVM::visitAbove(slavePort, visitor);
+    isVisitedAbove = false;
 }
 
 // A device may access the bus while it serves a request from it. Too many requests within each other mean that the bus has a loop.

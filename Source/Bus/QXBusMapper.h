@@ -39,6 +39,8 @@ private:
     void routeChanged(bool master, bool interconnect, bool slave) override { deadlock.fire(master, interconnect, slave); }
     void busMapChanged(std::uint64_t start, std::uint64_t size);
     void setReset(bool asserted);
+    void visitBelow(DVM::DownstreamVisitor *visitor);
+    void visitAbove(DVM::UpstreamVisitor *visitor);
 
     // A port towards memory, and the channels of accesses that intermediaries send on through it.
     struct MasterPort {
@@ -70,6 +72,7 @@ private:
     bool resetAsserted = false, knowsReset = false, hasBeenUsed = false;
     std::uint32_t requestsWithin = 0; // requests in progress, each made while the one before is served
     bool isLoopReported = false;
+    bool isVisitedBelow = false, isVisitedAbove = false; // a visitor is on the way, and comes here again if the bus has a loop
 };
 
 } // namespace qx
