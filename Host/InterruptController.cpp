@@ -24,11 +24,8 @@ constexpr struct {
 kq::ParameterMap describe(const std::vector<Core *> &cores)
 {
     std::string affinities;
-    for (Core *const core : cores) {
-        const std::uint64_t mpidr = core->getState().asCoreStateRuvel()->mpidr;
-        const auto affinity = static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
-        affinities += (affinities.empty() ? "" : ",") + GICv3::affinityText(affinity);
-    }
+    for (Core *const core : cores)
+        affinities += (affinities.empty() ? "" : ",") + GICv3::affinityText(GICv3::affinityOf(core->getState().asCoreStateRuvel()->mpidr));
     return {{"CPU-affinities", affinities},
             {"A3-affinity-supported", "1"},
             {"ITS-count", "1"},

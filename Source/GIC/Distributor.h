@@ -43,6 +43,8 @@ public:
     void reportCommand(bool hasOwnCode, std::uint32_t error) const override;
     // Shows the user a warning about wrong use.
     std::function<void(const char *text)> warn = [](const char *) {};
+    // Called once, when software first wakes a redistributor.
+    std::function<void()> onFirstWake;
 
     // To be called before anything else, in the order of the redistributors' frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);

@@ -74,6 +74,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
                 message(error.what(), Error);
             }
     distributor.warn = [this](const char *text) { message(text, Warning); };
+    distributor.onFirstWake = [this] { compareAffinities(); };
     addConsolidators();
     checkGroups();
     if (parameters.getBool("enabled"))
@@ -254,6 +255,18 @@ kq::Port &GICv3IRI::linkOf(Redistributor &core) const
 {
     const auto checker = checkers.find(&core);
     return checker == checkers.end() ? static_cast<kq::Port &>(core.comms) : checker->second->findPort("cpu_comms");
+}
+
+void GICv3IRI::compareAffinities()
+{
+    for (const auto &expected : distributor.getRedistributors()) {
+        auto &getAffinity = expected->comms.getAffinity;
+        const std::uint32_t affinity = getAffinity.isUnconnected() ? expected->getAffinity() : getAffinity();
+        if (affinity != expected->getAffinity())
+            return message(linkOf(*expected).getHierarchicalName() + " is for the core with affinity " + affinityText(expected->getAffinity()) + ", but the connected one has " + affinityText(affinity)
+                               + ". Give each cluster a CLUSTER_ID of its own, and list the affinities of all cores in CPU-affinities.",
+                           Warning);
+    }
 }
 
 // Products have parameters that group cores. Groups have no effect here; only mistakes in them are reported.

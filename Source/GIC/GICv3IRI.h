@@ -72,6 +72,8 @@ private:
     void addRedistributors();
     void addConsolidators();
     void addProtocolCheckers();
+    // Warns of the first redistributor's port that has another core than the parameters say.
+    void compareAffinities();
     // The port that leads to the core's CPU interface
     kq::Port &linkOf(Redistributor &core) const;
     void publishPorts();

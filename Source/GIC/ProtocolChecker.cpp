@@ -44,6 +44,7 @@ ProtocolChecker::ProtocolChecker(const std::string &instanceName, kq::Simulation
     towardsController.sendTowardsCPU.addBehaviour<&ProtocolChecker::checkDownstream>(this);
     towardsCore.sendTowardsTopLevel.addBehaviour<&ProtocolChecker::checkUpstream>(this);
     towardsCore.setAXIMasterID.addBehaviour<&ProtocolChecker::relayMasterId>(this);
+    towardsController.getAffinity.connectTo(towardsCore.getAffinity);
     towardsCore.getGICv3Settings.addBehaviour<&ProtocolChecker::tellSettings>(this);
     traces.addTraceSource(&violation);
     registerOskiInterface("", &traces);

@@ -685,6 +685,8 @@ void Redistributor::setProcessorSleep(bool sleep)
     } else {
         if (comms.sendTowardsCPU.isUnconnected())
             distributor.warn(("Core " + affinityText(affinity) + " gets no interrupts: its port \"redistributor_m\" isn't connected.").c_str());
+        if (const std::function<void()> told = std::exchange(distributor.onFirstWake, nullptr))
+            told();
         power = WakingUp;
         wakeAsked = false;
         enabledByCPU = {};

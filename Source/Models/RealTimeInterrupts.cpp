@@ -97,6 +97,8 @@ RealTimeInterrupts::RealTimeInterrupts(Cluster &cluster)
         cluster.publishPeerPortIndexed("spi_in", controller.findPort("spi_in", number), number);
     for (std::uint32_t core = 0; core < cores; ++core) {
         kq::connectPorts(controller.findPort("redistributor_m", core), cluster.findPort("gicv3_redistributor_s", core));
+        // Cores that the input "clusterid" has renumbered aren't what the controller expects. No platform can change that, so it needn't warn.
+        cluster.getMembers()[core].ports.redistributor.getAffinity.disconnectAll();
         cluster.publishPeerPortIndexed("gic_iri_wake_request", controller.findPort("wake_request", core), core);
         publishInputs(cluster, core);
     }

@@ -12,6 +12,12 @@ namespace GICv3 {
 
 std::string affinityText(std::uint32_t affinity);
 
+// The affinity in MPIDR_EL1
+constexpr std::uint32_t affinityOf(std::uint64_t mpidr)
+{
+    return static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
+}
+
 // "0.0.0.0, 0.0.0.1"; nothing when one of them isn't an affinity.
 std::optional<std::vector<std::uint32_t>> parseAffinities(std::string text);
 

@@ -1,5 +1,6 @@
 #include "Core/Interrupts/CPUInterface.h"
 
+#include "Core/Interrupts/Affinity.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
@@ -79,6 +80,7 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , registers(*this, registerRows(), &accesses)
 {
     redistributor.sendTowardsCPU.addBehaviour<&CPUInterface::receive>(this);
+    redistributor.getAffinity.addBehaviour<[](CoreStateRuvel *core) { return affinityOf(core->mpidr); }>(&core);
     redistributor.portConnectionChanged.addBehaviour<&CPUInterface::introduce>(this);
     for (AccessMonitor *const monitor : {&accesses, &guest.accesses})
         monitor->registerChanged = [this](std::uint32_t value, const std::string &name) { tellOfUpdate({name, value}); };

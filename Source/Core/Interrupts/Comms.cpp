@@ -8,6 +8,7 @@ Comms::Comms()
     registerBehaviour("sendTowardsTopLevel", sendTowardsTopLevel);
     registerBehaviour("setAXIMasterID", setAXIMasterID);
     registerBehaviour("getGICv3Settings", getGICv3Settings);
+    registerBehaviour("getAffinity", getAffinity);
 }
 
 void Comms::send(const Command &command)

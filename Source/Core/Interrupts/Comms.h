@@ -24,6 +24,8 @@ public:
     // The core's side tells the master number by which the bus knows the core, and asks for settings.
     kq::PeerConnector<void(std::uint32_t)> setAXIMasterID;
     kq::PeerConnector<void(GICSetting_t &)> getGICv3Settings;
+    // The controller's side asks for the core's affinity.
+    kq::PeerConnector<std::uint32_t()> getAffinity;
 };
 
 }
