@@ -1,7 +1,7 @@
 # What others may include. All other headers can change at any time.
 set(publicHeaders
     # Platforms
-    Host/Simulation.h Registry/InternalCpuFactory.h
+    Core/Timer/CounterInterface.h Host/Simulation.h Registry/InternalCpuFactory.h
     Framework/ClockDivider.h Framework/ClockTimer.h Framework/ComponentTrace.h Framework/KQControlProtocol.h Framework/MasterClock.h
     Framework/PChannel.h Framework/ParameterMap.h Framework/Signal.h Framework/ValuePort.h
     Bus/BusSlave.h Bus/QXBusExclusiveMonitor.h Bus/QXBusLogger.h Bus/QXBusMapper.h Bus/StreamingTransactionGenerator.h
