@@ -3,7 +3,7 @@
 #include "Models/RealTimeInterrupts.h"
 
 #include "Core/Interrupts/Affinity.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Cluster.h"
 #include "Registry/TargetInfoGICv3IRI.h"
@@ -66,7 +66,7 @@ std::uint32_t countLinks(const kq::ParameterMap &cluster, std::uint32_t cores)
 kq::Component &make(Cluster &cluster)
 {
     const std::string model = "GICv3IRI";
-    const auto affinity = static_cast<std::uint32_t>(cluster.getMembers().front().state.mpidr & 0xFFFF00);
+    const auto affinity = static_cast<std::uint32_t>(cluster.getMembers().front().features.affinityValue(true, false) & 0xFFFF00); // MPIDR shows it only after a reset
     kq::ParameterMap own = withControllerDefaults(describe(cluster.getParameters(), countLinks(cluster.getParameters(), cluster.getNumCores()), affinity));
     own.set("cpu_type", model);
     kq::Component *const controller = TargetInfoRegistry::findByName(model)->create(cluster.getSimulationContext(), cluster.colonQualifiedName("gic_iri"), own).release();

@@ -841,6 +841,17 @@ TEST(GICv3, TellsWhereTheClustersOwnControllerIsInTheWayOfPages)
     EXPECT_NE(testing::internal::GetCapturedStdout().find("Internal GICv3IRI base overlaps"), std::string::npos);
 }
 
+// By the affinity, software finds the registers of its core, and sends interrupts.
+TEST(GICv3, TheClustersOwnControllerKnowsItsCoresByTheClustersNumber)
+{
+    constexpr std::uint32_t affinity = 0x1318000C; // the upper half of GICR_TYPER
+    AArch32Kernel kernel;
+    kernel.mov(1, affinity);
+    kernel.load(4, 1);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lysko", {{"CLUSTER_ID", "3"}}), std::to_string(0x300));
+}
+
 // Where everything is Secure, software chooses as elsewhere which interrupts of group 1 preempt others, and finds the active ones.
 TEST(GICv3, ServesCoresWithoutNonSecureState)
 {
