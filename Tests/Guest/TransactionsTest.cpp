@@ -108,6 +108,22 @@ TEST(Transactions, HappenWhenTheyAreCommitted)
     EXPECT_EQ(outcome(program), std::to_string(11 + 2 * 16));
 }
 
+// The second one begins anew behind its failure.
+TEST(Transactions, CanHaveNoUseForTheirResult)
+{
+    constexpr unsigned zeroRegister = 31;
+    TransactionalProgram program;
+    for (const bool fails : {false, true}) {
+        program.mov(3, 11);
+        program.start(zeroRegister);
+        program.branch(program.here() + 8);
+        program.mov(3, 1);
+        fails ? program.cancel(0) : program.commit();
+    }
+    program.exit(3);
+    EXPECT_EQ(outcome(program), "11");
+}
+
 TEST(Transactions, AreAnnouncedWhereTheyCanBeUsed)
 {
     constexpr SysRegEncoding idAa64Isar0{3, 0, 0, 6, 0};

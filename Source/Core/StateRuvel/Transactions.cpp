@@ -168,11 +168,20 @@ std::uint32_t Transactions::trappingLevel() const
     return hasBit(core.getSctlr(regime), level ? atLevel : atEL0) ? 0 : regime;
 }
 
+void Transactions::setResult(std::uint32_t reg, std::uint64_t value)
+{
+    constexpr std::uint32_t zeroRegister = 31;
+    if (reg == zeroRegister)
+        return;
+    core.x[reg] = value;
+    core.writtenRegisters[reg] = 1;
+}
+
 // For a TSTART that can't begin a transaction on this core, or not at present. One that is nested too deeply makes the running transaction
 // fail instead.
 void Transactions::refuse(std::uint64_t cause, std::uint32_t reg)
 {
-    core.x[reg] = cause;
+    setResult(reg, cause);
     core.events.add(CountedEvent::TransactionFailed);
     startFailed.fire(cause);
 }
@@ -202,7 +211,7 @@ void Transactions::start(std::uint32_t reg, std::uint64_t next)
         started.fire();
     }
     setDepth(core.transactionDepth + 1, "TSTART");
-    core.x[reg] = 0;
+    setResult(reg, 0);
 }
 
 std::uint32_t Transactions::commit(std::uint64_t next)
@@ -244,8 +253,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
     if (monitor)
         monitor->transactionFails();
     setDepth(0, reason ? reason : "TCANCEL");
-    core.x[resultRegister] = cause;
-    core.writtenRegisters[resultRegister] = 1;
+    setResult(resultRegister, cause);
     core.pc = behindStart;
     if (core.getRunState() == CoreRunState::StandbyWfe) // the core sleeps by a WFE in the transaction, which is undone, too
         core.setRunState(CoreRunState::Running);

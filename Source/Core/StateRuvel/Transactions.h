@@ -64,6 +64,7 @@ private:
     static constexpr std::uint8_t mostLevels = 255;
 
     void refuse(std::uint64_t cause, std::uint32_t resultRegister);
+    void setResult(std::uint32_t reg, std::uint64_t value); // what a TSTART returns
     void saveRegisters();
     void restoreRegisters();
     void setDepth(std::uint8_t depth, const char *reason);
