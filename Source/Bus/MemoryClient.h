@@ -26,8 +26,6 @@ public:
     // See MayWait.
     virtual void mayWait() = 0;
     virtual void goesOn() = 0;
-    // Whether a core has ever run while another one waited within an access.
-    virtual bool accessesOverlap() const = 0;
     // Whether an access of this core has ever let others run.
     virtual bool hasLetOthersRun() const = 0;
     // What all cores are storing. The core's own stores are noted there when they leave for the bus.

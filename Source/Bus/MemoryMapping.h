@@ -10,6 +10,7 @@ namespace qx {
 
 struct AtomicUpdate;
 struct MemoryAttributes;
+class PrivateStores;
 
 // What an access does, as mappings and page states number it.
 enum AccessKind : std::uint32_t {
@@ -110,6 +111,8 @@ public:
     virtual bool allowsAtomics() const { return true; }
     // The core's AtomicUpdate, if memory may perform atomic operations itself; else null.
     virtual AtomicUpdate *getAtomicUpdate(std::uint64_t) const { return nullptr; }
+    // Where stores with these flags wait, and loads look besides memory: in the core's transaction. Null outside of one.
+    virtual PrivateStores *getPrivateStores(std::uint32_t) const { return nullptr; }
     // The data that a read returns if its external abort is reported later.
     virtual std::uint64_t getAbortFillData() const = 0;
     // The fault that the mapping stands for; NO_FAULT when it has none.

@@ -2,6 +2,7 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Bus/MemoryClient.h"
+#include "Bus/PrivateStores.h"
 #include "Bus/RemapTransactionIntermediary.h"
 #include "Bus/SnoopRequest.h"
 #include "Bus/StoresInProgress.h"
@@ -329,7 +330,8 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid(), isUpdate = isAtomic || (isStore && mapping.isExclusive());
     const bool passesBuffer = isUpdate || (isStore && flags & AccessFlags::ordered); // other stores begin when they leave the write buffer
-    if (costSink && isStore && isValid && count != 0 && (passesBuffer || !costSink->delaysStores)) {
+    PrivateStores *const ownStores = mapping.getPrivateStores(flags);
+    if (costSink && isStore && isValid && count != 0 && (passesBuffer || ownStores || !costSink->delaysStores)) {
         if (costSink->delaysStores)
             costSink->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
         const std::uint64_t first = record.busAddress + (address & (granuleSize() - 1));
@@ -360,6 +362,12 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             return PageAccessOk;
     }
 
+    const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
+    if (ownStores && !isRead<Access> && count != 0) {
+        ownStores->put(busAddress, data, count << log2Size, record.attributes);
+        return conclude(record, check, Tx_Result::Ok, {}, address, flags);
+    }
+
     if (granted && check == AccessCheck::Proceed && mayGoDirectly(entry, flags) && resumeDirectAccess(record, mapping)) {
         std::uint8_t *const host = entry.hostPage + (address & 0xfff);
         const std::uint32_t size = count << log2Size;
@@ -384,18 +392,19 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     // An access that waits is given up, and its instruction executed again after other threads have run. The store of an atomic or
     // exclusive update doesn't wait, so that none runs between it and its load. Nor do accesses that belong to no instruction.
     const bool mayWait = count != 0 && (isRead<Access> || !isUpdate) && !(flags & (AccessFlags::nonFaulting | AccessFlags::ofNoInstruction));
-    if (mayWait && waitsForDevice(record, record.busAddress + (address & (granuleSize() - 1))))
+    if (mayWait && waitsForDevice(record, busAddress))
         return PageAccessAborted;
 
     if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
         if (const auto status = updateFar(record, mapping, address, data, log2Size, count, flags))
             return *status;
-    const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
     const MemoryAttributes attributes = record.attributes;
     const bool isRenewable = isRead<Access> && isAtomic && isNormal(record); // a device may show debuggers something else
     const PageAccessStatus status = transfer(record, mapping, check, address, data, log2Size, count, flags);
     if (isRenewable && status == PageAccessOk && costSink && costSink->hasLetOthersRun())
         readAgain(bus, busAddress, attributes, data, log2Size, count);
+    if (ownStores && status == PageAccessOk)
+        ownStores->copyTo(data, busAddress, count << log2Size, attributes);
     return status;
 }
 

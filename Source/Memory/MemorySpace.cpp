@@ -8,6 +8,7 @@
 #include "Memory/PMSA/PMSA.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/Processor/InnerShareableDomain.h"
+#include "Memory/TransactionLog.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -153,8 +154,14 @@ std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer,
         if (memory.accessPhysical<Access>(physical, record, attributes) != qx::Tx_Result::Ok)
             break;
         const std::uint64_t size = std::uint64_t{beats} * unitSize;
-        if constexpr (std::is_same_v<Access, qx::AccessWrite>)
+        TransactionLog *const transaction = memory.getTransaction();
+        if constexpr (std::is_same_v<Access, qx::AccessWrite>) {
             dropReplacedCode(physical, size, attributes);
+            if (transaction)
+                transaction->stores.replace(physical, buffer, static_cast<std::uint32_t>(size), attributes);
+        } else if (transaction) {
+            transaction->stores.copyTo(buffer, physical, static_cast<std::uint32_t>(size), attributes);
+        }
         moved += beats;
         address += size;
         buffer += size;

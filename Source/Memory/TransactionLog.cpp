@@ -3,10 +3,13 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/MemoryAttributes.h"
 
 #include <bit>
+#include <ranges>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 void TransactionLog::begin()
 {
@@ -17,26 +20,39 @@ void TransactionLog::begin()
     failure = NoFailure;
 }
 
-bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed)
+bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes)
 {
     constexpr std::uint64_t granule = 64;
-    const auto fail = [this](Failure cause, const char *why) {
-        failure = cause;
-        reason = why;
-    };
+    const bool isGuaranteed = attributes.isCacheable() && attributes.shareability != MemoryAttributes::NonShareable;
+    if (failure)
+        return false;
     if (features.needsGuaranteedMemory && !isGuaranteed)
-        fail(Implementation, "Normal memory(non cacheable or non shareable) access");
+        giveUp(Implementation, "Normal memory(non cacheable or non shareable) access");
     else if (random() % 100 < features.failingAccesses)
-        fail(Implementation, "Random failure");
+        giveUp(Implementation, "Random failure");
     const std::uint32_t limit = isStore ? features.writeSetSize : features.readSetSize;
     if (limit) {
         std::set<std::uint64_t> &granules = isStore ? written : read;
         for (std::uint64_t number = physical / granule; number <= (physical + size - 1) / granule; ++number)
             granules.insert(number);
         if (granules.size() > (limit + granule - 1) / granule)
-            fail(SetsAreFull, isStore ? "WSET" : "RSET");
+            giveUp(SetsAreFull, isStore ? "WSET" : "RSET");
     }
     return failure == NoFailure;
+}
+
+void TransactionLog::giveUp(std::uint64_t cause, const char *why)
+{
+    undo();
+    failure = cause;
+    reason = why;
+}
+
+void TransactionLog::undo()
+{
+    stores.clear();
+    for (const Tag &tag : std::views::reverse(std::exchange(tags, {})))
+        *tag.place = tag.value;
 }
 
 void TransactionLog::serialize(cp::SerializationInterface &serializer)
@@ -50,9 +66,11 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
     if (serializer.is_saving() && !tags.empty())
         throw std::runtime_error("a transaction has stored allocation tags: let it run a little further");
     serializer.field("failure", &failure);
-    elementsField<Store>(serializer, "stores", stores, [&](Store &store) {
+    using Store = qx::PrivateStores::Store;
+    std::vector<Store> saved = stores.list();
+    elementsField<Store>(serializer, "stores", saved, [&](Store &store) {
         serializer.start_array(nullptr, nullptr);
-        for (std::uint64_t *const word : {&store.physical, &store.contents, &store.attributes.userWord, &store.attributes.extendedId})
+        for (std::uint64_t *const word : {&store.address, &store.contents, &store.attributes.userWord, &store.attributes.extendedId})
             serializer.field(nullptr, word);
         for (std::uint32_t *const word : {&store.attributes.attributes, &store.attributes.masterId})
             serializer.field(nullptr, word);
@@ -60,6 +78,8 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
         serializer.end_array(nullptr);
         if (!std::has_single_bit(store.size) || store.size > sizeof store.contents)
             throw std::runtime_error("a transaction can't have stored " + std::to_string(store.size) + " bytes at once");
+        if (!serializer.is_saving())
+            stores.put(store.address, &store.contents, store.size, store.attributes);
     });
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
     elementsField<std::uint64_t>(serializer, "granules_read", read, granule);

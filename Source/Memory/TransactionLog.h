@@ -1,20 +1,20 @@
 #pragma once
 
-#include "Bus/TransactionAttributes.h"
+#include "Bus/PrivateStores.h"
 
 #include <cstdint>
 #include <random>
 #include <set>
-#include <utility>
 #include <vector>
 
+struct MemoryAttributes;
 struct TransactionFeatures;
 namespace cp {
 class SerializationInterface;
 }
 
-// The accesses of a core's transaction: what memory held where it has stored, to be put back if it fails, and why the memory system has
-// made it fail.
+// The accesses of a core's transaction: what it has stored, which nobody else sees until the commit, and why the memory system has made it
+// fail.
 class TransactionLog {
 public:
     explicit TransactionLog(const TransactionFeatures &features)
@@ -25,21 +25,15 @@ public:
     // As TSTART reports them
     enum Failure : std::uint64_t { NoFailure = 0, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
 
-    struct Store {
-        std::uint64_t physical;
-        std::uint64_t contents;
-        std::uint8_t size; // 1, 2, 4 or 8
-        qx::MemoryAttributes attributes;
-    };
-
     void begin();
-    // False when the transaction fails.
-    bool noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed);
-    void keep(const Store &store) { stores.push_back(store); }
-    // In their order.
-    std::vector<Store> takeStores() { return std::exchange(stores, {}); }
+    // To be called before each access. False when the transaction fails.
+    bool noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes);
+    // Forgets what the transaction has stored, and makes its next access and its commit fail.
+    void giveUp(std::uint64_t cause, const char *why);
+    void undo();
 
-    // An allocation tag that was overwritten
+    qx::PrivateStores stores;
+    // An allocation tag that was overwritten. These are changed at once, and put back before others run.
     struct Tag {
         std::uint8_t *place;
         std::uint8_t value;
@@ -56,7 +50,6 @@ public:
 
 private:
     const TransactionFeatures &features;
-    std::vector<Store> stores;
     std::set<std::uint64_t> read, written; // numbers of 64-byte granules
     std::minstd_rand random;
 };

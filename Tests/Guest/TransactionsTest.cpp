@@ -7,6 +7,9 @@
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/SavedFiles.h"
+#include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
+#include "Random/BusyProgram.h"
 #include "Variations.h"
 
 #include <gtest/gtest.h>
@@ -20,9 +23,8 @@ constexpr std::uint64_t place = 0x9000;
 constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
 
 // At EL1, with memory at x4 that holds 5. Outside a transaction x3 is 7.
-struct TransactionalProgram : LeveledProgram {
+struct TransactionalProgram : TranslatedTransactionalProgram {
     TransactionalProgram()
-        : LeveledProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlrEL1, 0x30D00800 | enabled}})
     {
         mov(4, place);
         mov(3, 5);
@@ -60,11 +62,26 @@ struct TransactionalProgram : LeveledProgram {
     }
 };
 
+// Their first turns would end soon, and transactions with them.
+struct MachineWithLongTurns : host::Machine {
+    explicit MachineWithLongTurns(const host::Settings &more = {})
+        : Machine("QOR_Sarn-A_MP", settingsWith(more))
+    {
+        setSliceLength(1000);
+    }
+
+private:
+    static host::Settings settingsWith(const host::Settings &more)
+    {
+        host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+        settings.insert(settings.end(), more.begin(), more.end());
+        return settings;
+    }
+};
+
 std::string outcome(const GuestProgram &program, const host::Settings &more = {})
 {
-    host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
-    settings.insert(settings.end(), more.begin(), more.end());
-    host::Machine machine("QOR_Sarn-A_MP", settings);
+    MachineWithLongTurns machine(more);
     program.loadInto(machine);
     const auto result = machine.run(1'000'000);
     return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
@@ -81,7 +98,7 @@ TEST(Transactions, AreForWriteBuffersToCheck)
     program.commit();
     program.load(6, 4);
     program.exit(6);
-    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"has_writebuffer", "1"}});
+    MachineWithLongTurns machine(host::Settings{{"has_writebuffer", "1"}});
     program.loadInto(machine);
     auto &buffer = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.writebuffer"));
     std::string seen;
@@ -468,6 +485,37 @@ TEST(Transactions, KeepTheirStoresBehindACheckpoint)
             copyState(machine, restored);
             EXPECT_EQ(restored.run(100'000).exitCode, 5 + rounds) << hasBuffer << ' ' << before;
         }
+}
+
+// A debugger sees what the core sees. What it writes remains, whether the transaction succeeds or not.
+TEST(Transactions, AreOpenToDebuggers)
+{
+    ASSUMES(usual::turns);
+    constexpr std::uint64_t behindFailure = 0x3000;
+    for (const bool commits : {true, false}) {
+        TransactionalProgram program;
+        program.startOr(behindFailure);
+        program.mov(3, 11);
+        program.store(3, 4);
+        program.mov(8, 1);
+        program.load(3, 4);
+        commits ? program.commit() : program.cancel(0);
+        program.load(6, 4);
+        program.exit(6);
+        program.at(behindFailure);
+        program.load(6, 4);
+        program.exit(6);
+        MachineWithLongTurns machine;
+        program.loadInto(machine);
+        const CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
+        while (state.x[8] != 1 && machine.run(1).end == host::Machine::Result::LimitReached) {}
+        MemorySpace &space = machine.getCore().getMemory().currentSpace();
+        std::uint64_t value = 0;
+        space.read(place, &value, sizeof value, 1);
+        EXPECT_EQ(value, 11);
+        space.write(place, &++value, sizeof value, 1);
+        EXPECT_EQ(machine.run(1000).exitCode, 12) << commits;
+    }
 }
 
 TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)

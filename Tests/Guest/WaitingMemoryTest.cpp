@@ -28,6 +28,9 @@ namespace {
 
 constexpr std::uint64_t ofOther = 0xA00, slow = 0x20000;
 const host::Settings twoCores{{"NUM_CORES", "2"}};
+const host::Settings twoCoresWithTransactions{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+// What may lie between cores and memory
+const host::Settings waysToMemory[] = {{}, {{"has_writebuffer", "1"}}, {{"dcache-state_modelled", "1"}}, {{"has_writebuffer", "1"}, {"dcache-state_modelled", "1"}}};
 
 // The second core goes on elsewhere.
 void part(GuestProgram &program)
@@ -35,6 +38,14 @@ void part(GuestProgram &program)
     program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
     program.extract(1, 1, 0, 8);
     program.branchUnlessZero(1, ofOther);
+}
+
+std::string nameOf(const host::Settings &settings)
+{
+    std::string name;
+    for (const auto &[parameter, value] : settings)
+        name += parameter + '=' + value + ' ';
+    return name;
 }
 
 host::Settings with(host::Settings settings, const host::Settings &more)
@@ -383,42 +394,92 @@ TEST(WaitingMemory, ReadsEachInstructionOnce)
     EXPECT_EQ(reads, count);
 }
 
+// A transaction stores two words. As memory might let others run when the first one arrives, the other core looks whether it sees one alone.
 TEST(WaitingMemory, ShowsNobodyHalfATransaction)
 {
     ASSUMES(usual::run | usual::memory);
-    constexpr std::uint64_t first = 0x9000, second = 0x9100, seen = 0x9200, work = 0x3000, other = 0x3800;
-    constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
-    LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlrEL1, 0x30D00800 | enabled}});
-    program.branch(work);
-    program.at(work);
-    program.mov(9, first);
-    program.mov(10, second);
-    program.mov(11, seen);
-    program.mov(3, slow);
-    program.mov(7, 1);
-    program.mrs(1, {3, 0, 0, 0, 5});
-    program.extract(1, 1, 0, 8);
-    program.branchUnlessZero(1, other);
-    program.word(0xD5233065); // TSTART X5
-    program.branchUnlessZero(5, program.here() + 20);
-    program.store(7, 9);
-    program.load(4, 3);
-    program.store(7, 10);
-    program.word(0xD503307F); // TCOMMIT
-    program.load(6, 11);
-    program.exit(6);
-    program.at(other); // notes whether it has seen one without the other
-    program.load(5, 9);
-    program.load(6, 10);
-    program.branchIfZero(5, other);
-    program.branchUnlessZero(6, other);
-    program.store(7, 11);
-    program.branch(other);
-    WaitingMemory memory(10'000'000);
-    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"NUM_CORES", "2"}});
-    program.loadInto(machine);
-    memory.serve(machine, {slow});
-    EXPECT_EQ(machine.run(1'000'000).exitCode, 0);
+    constexpr std::uint64_t first = slow, second = 0x30000, seen = 0x9000;
+    for (const host::Settings &way : waysToMemory) {
+        TranslatedTransactionalProgram program;
+        program.mov(9, first);
+        program.mov(10, second);
+        program.mov(11, seen);
+        program.mov(7, 1);
+        part(program);
+        const std::uint64_t again = program.here();
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, again);
+        program.store(7, 9);
+        program.store(7, 10);
+        program.word(0xD503307F); // TCOMMIT
+        program.load(4, 11);
+        program.load(5, 9);
+        program.load(6, 10);
+        program.add(5, 5, 6, 1);
+        program.add(5, 5, 4, 2);
+        program.exit(5);
+        program.at(ofOther);
+        program.load(5, 9);
+        program.load(6, 10);
+        program.branchIfZero(5, ofOther);
+        program.branchUnlessZero(6, ofOther);
+        program.store(7, 11);
+        program.dsb();
+        program.branch(ofOther);
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
+        memory.wait = [&, hasWaited = false]() mutable {
+            if (*ramOf(machine).getReadStorage(first, nullptr) && !std::exchange(hasWaited, true))
+                memory.advance(10'000'000);
+        };
+        program.loadInto(machine);
+        memory.serve(machine, {first});
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 1 + 2 * 1) << nameOf(way);
+    }
+}
+
+// A transaction stores a word, and then waits for memory. Meanwhile the other core looks at the word and replaces it, so that the transaction
+// fails.
+TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t place = 0x9000, seen = 0x9100, hasLooked = 0x9108;
+    for (const host::Settings &way : waysToMemory) {
+        TranslatedTransactionalProgram program;
+        program.mov(9, place);
+        program.mov(10, seen);
+        program.mov(11, hasLooked);
+        program.mov(3, slow);
+        program.mov(7, 1);
+        part(program);
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, program.here() + 16);
+        program.store(7, 9);
+        program.load(4, 3);
+        program.word(0xD503307F); // TCOMMIT
+        program.dsb();
+        program.load(5, 11);
+        program.branchIfZero(5, program.here() - 4);
+        program.load(6, 9);
+        program.load(5, 10);
+        program.add(6, 6, 5, 2);
+        program.exit(6);
+        program.at(ofOther);
+        program.load(6, 9);
+        program.store(6, 10);
+        program.mov(8, 2);
+        program.store(8, 9);
+        program.dsb();
+        program.store(7, 11);
+        program.dsb();
+        program.branch(program.here());
+        WaitingMemory memory(10'000'000);
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
+        machine.setSliceLength(1000); // otherwise the transaction could fail before it waits
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 2) << nameOf(way);
+    }
 }
 
 // One core reads what the other one stores in transactions that it always cancels.
@@ -447,23 +508,20 @@ TEST(WaitingMemory, ShowsNobodyWhatATransactionTakesBack)
         WaitingMemory memory;
         memory.wait = [&] { memory.advance(random() % 200'000); };
         memory.writesLate = writesLate;
-        host::Machine machine("QOR_Sarn-A_MP", with(twoCores, {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}));
+        host::Machine machine("QOR_Sarn-A_MP", twoCoresWithTransactions);
         program.loadInto(machine);
         memory.serve(machine, {slow});
         EXPECT_EQ(machine.run(10'000'000).exitCode, 0) << writesLate;
     }
 }
 
-// Stores don't get there at once if they go to other memory, or wait in a cache or a write buffer: then transactions succeed.
+// Memory that takes long for stores doesn't make transactions fail.
 TEST(WaitingMemory, LeavesOtherTransactionsAlone)
 {
     ASSUMES(usual::run | usual::memory);
     constexpr unsigned transactions = 100;
-    const struct {
-        std::uint64_t place;
-        host::Settings settings;
-    } cases[] = {{0x9000, {}}, {slow + 0x100, {{"has_writebuffer", "1"}}}, {slow + 0x100, {{"dcache-state_modelled", "1"}}}};
-    for (const auto &[place, settings] : cases) {
+    constexpr std::uint64_t place = slow + 0x100;
+    for (const host::Settings &way : waysToMemory) {
         TranslatedTransactionalProgram program;
         program.mov(3, slow);
         program.mov(9, place);
@@ -486,25 +544,26 @@ TEST(WaitingMemory, LeavesOtherTransactionsAlone)
         program.at(ofOther);
         program.branch(ofOther);
         WaitingMemory memory(1'000'000);
-        host::Machine machine("QOR_Sarn-A_MP", with(with(twoCores, {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}), settings));
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
         program.loadInto(machine);
         memory.serve(machine, {slow});
-        EXPECT_GT(machine.run(1'000'000).exitCode, transactions / 2) << place;
+        EXPECT_GT(machine.run(1'000'000).exitCode, transactions / 2) << nameOf(way);
     }
 }
 
-// What a transaction has stored is put back at once. Otherwise others would change the rest meanwhile, and lose that.
 TEST(WaitingMemory, KeepsWhatOthersStoreBesideTransactions)
 {
     ASSUMES(usual::run | usual::memory);
     const BusyProgram program(TranslatedTransactionalProgram(), true);
-    std::mt19937 random;
-    WaitingMemory memory;
-    memory.wait = [&] { memory.advance(random() % 200'000); };
-    host::Machine machine("QOR_Sarn-A_MP", with(twoCores, {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}));
-    program.loadInto(machine);
-    memory.serve(machine, {BusyProgram::table});
-    EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode);
+    for (const host::Settings &way : waysToMemory) {
+        std::mt19937 random;
+        WaitingMemory memory;
+        memory.wait = [&] { memory.advance(random() % 200'000); };
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
+        program.loadInto(machine);
+        memory.serve(machine, {BusyProgram::table});
+        EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode) << nameOf(way);
+    }
 }
 
 // Another core puts a new table in the place of one that is being read, invalidates the TLBs of all, and uses the old one for something else.

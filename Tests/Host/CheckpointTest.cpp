@@ -20,6 +20,7 @@
 #include "Host/SavedFiles.h"
 #include "Host/Simulation.h"
 #include "Host/TraceListener.h"
+#include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/ProcessorComponent.h"
 #include "Variations.h"
@@ -834,8 +835,7 @@ TEST(Checkpoint, UnitsThatLookAtAProgramGoOn)
 TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
 {
     ASSUMES(usual::turns);
-    constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
-    LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlrEL1, 0x30D00800 | enabled}});
+    TranslatedTransactionalProgram program;
     program.mov(4, 0x9000);
     const std::uint64_t again = program.here();
     program.word(0xD5233065); // TSTART x5

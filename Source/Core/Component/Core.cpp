@@ -324,7 +324,6 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     if (serializer->has("min_sync_level"))
         cp::fieldBy(*serializer, "min_sync_level", state->syncLevel.getMinimum(), [this](std::uint32_t level) { state->syncLevel.setMinimum(level); });
     cp::laterField(*serializer, "accesses_wait", accessesWait);
-    scheduler.serializeSimulation(*serializer);
     if (semiHost)
         semiHost->serialize(*serializer);
     for (cp::Serializable *part : modelState)

@@ -101,10 +101,7 @@ public:
     // Notes that this core runs from now on. A core that ran until now without ending its turn waits within an instruction, and is
     // notified. False if this core was already the running one.
     bool runsFromHere() const;
-    // Whether a core of the simulation has ever run while another one waited within an instruction.
-    bool accessesOverlap() const { return simulation->accessesOverlap; }
     qx::StoresInProgress &storesInProgress() { return *simulation->stores; }
-    void serializeSimulation(cp::SerializationInterface &serializer); // what all its cores have in common
     // Whether the host's time has changed since the last call, or since the core last let other threads run.
     bool hasTimePassed();
     // The position in the turn at which a bus access begins
@@ -180,7 +177,6 @@ private:
 
         unsigned coreCount = 0;
         const CoreScheduler *runningCore = nullptr; // null while none runs
-        bool accessesOverlap = false;
         const std::shared_ptr<qx::StoresInProgress> stores;
     };
     static std::shared_ptr<Simulation> findSimulation(kq::SchedulerInterfaceForComponents &host);

@@ -205,8 +205,6 @@ void VMSA::beginTransaction()
 void VMSA::endTransaction(bool isCommitted)
 {
     CoreMemory::endTransaction(isCommitted);
-    // Other cores see all stores of the transaction at once, or none if it has failed.
-    completeStores();
     if (waitingStores)
         waitingStores->noteTransaction(false);
 }
@@ -839,7 +837,7 @@ qx::MemoryMapping *VMSA::translateData(std::uint64_t address, const DataRequest 
 {
     MappingRequest request = currentRequest();
     request.exclusive = data.isExclusive;
-    request.inTransaction = isInTransaction() && !data.isDebug;
+    request.inTransaction = getTransaction() && !data.isDebug;
     request.debug = data.isDebug;
     if (data.asEl2)
         request.exceptionLevel = 2;

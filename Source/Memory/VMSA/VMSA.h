@@ -52,8 +52,7 @@ public:
     void setWriteBuffer(qx::WriteBuffer &buffer);
     // Writes the stores that still wait when the core is reset.
     void resetStores();
-    // Reports a store that memory has refused after the core had completed it.
-    void storeWasRefused(std::uint64_t address, qx::Tx_Result result);
+    void storeWasRefused(std::uint64_t address, qx::Tx_Result result) override;
     // To be called when caches are put between the core and memory: drops what the core knows of memory and of code.
     void expectCaches();
 

@@ -9,6 +9,7 @@
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
+#include "Memory/TransactionLog.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -292,13 +293,14 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             return AccessCheck::Stopped;
     }
 
-    if (request.inTransaction
-        && !memorySystem.noteTransactionalAccess(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isWriteBack(), writeAttributes)) {
-        memorySystem.reportFault(true, address, entry.alignmentFault(), isStore);
-        return AccessCheck::Stopped;
+    if (TransactionLog *const transaction = count ? findTransaction(flags) : nullptr) {
+        if (!transaction->noteAccess(getOutputAddress(address), count << elementSizeLog2, isStore, attributes)) {
+            memorySystem.reportFault(true, address, entry.alignmentFault(), isStore);
+            return AccessCheck::Stopped;
+        }
+        if (flags & qx::AccessFlags::storesTags)
+            memorySystem.keepTags(getOutputAddress(address), count, writeAttributes);
     }
-    if (request.inTransaction && flags & qx::AccessFlags::storesTags)
-        memorySystem.keepTags(getOutputAddress(address), count, writeAttributes);
     if (isStore)
         memorySystem.orderNextStore(request.exclusive || flags & (qx::AccessFlags::ordered | qx::AccessFlags::atomic));
     if (request.exclusive) {
@@ -307,6 +309,18 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     }
     return AccessCheck::Proceed;
+}
+
+// The transaction that an access belongs to, if there is one. Units of the core make their own accesses outside of it.
+TransactionLog *VMSAMemoryMapping::findTransaction(std::uint32_t flags) const
+{
+    return request.inTransaction && !(flags & qx::AccessFlags::ofNoInstruction) ? memorySystem.getTransaction() : nullptr;
+}
+
+qx::PrivateStores *VMSAMemoryMapping::getPrivateStores(std::uint32_t flags) const
+{
+    TransactionLog *const transaction = findTransaction(flags);
+    return transaction ? &transaction->stores : nullptr;
 }
 
 bool VMSAMemoryMapping::hasTags() const

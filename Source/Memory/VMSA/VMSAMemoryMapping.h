@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <optional>
 
+class TransactionLog;
 class VMSA;
 
 // What a mapping is wanted for. Mappings of one translation are shared by requests that are alike.
@@ -59,6 +60,7 @@ public:
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
     bool allowsAtomics() const override;
     qx::AtomicUpdate *getAtomicUpdate(std::uint64_t address) const override;
+    qx::PrivateStores *getPrivateStores(std::uint32_t flags) const override;
     std::uint64_t getAbortFillData() const override;
     bool isExclusive() const override { return request.exclusive; }
     bool isCacheable() const override { return attributes.isCacheable(); }
@@ -78,6 +80,7 @@ private:
     bool refusesLists() const;
     bool refusesAtomics() const;
     bool hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore);
+    TransactionLog *findTransaction(std::uint32_t flags) const;
     qx::AccessCheck checkType(std::uint64_t address, std::uint32_t kind, std::uint32_t count, std::uint32_t flags);
     qx::AccessCheck checkSupport(std::uint64_t address, std::uint32_t kind, std::uint32_t flags);
     qx::MemoryAttributes makeAttributes(std::uint32_t kind) const;
