@@ -26,7 +26,9 @@ bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool
     const bool isGuaranteed = attributes.isCacheable() && attributes.shareability != MemoryAttributes::NonShareable;
     if (failure)
         return false;
-    if (features.needsGuaranteedMemory && !isGuaranteed)
+    if (!attributes.isNormal()) // what happens to a device can't be undone
+        giveUp(Implementation, "Device Memory access");
+    else if (features.needsGuaranteedMemory && !isGuaranteed)
         giveUp(Implementation, "Normal memory(non cacheable or non shareable) access");
     else if (random() % 100 < features.failingAccesses)
         giveUp(Implementation, "Random failure");

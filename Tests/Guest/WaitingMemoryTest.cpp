@@ -482,6 +482,36 @@ TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
     }
 }
 
+// What a transaction does to a device can't be undone. So it fails before that, and says that this isn't supported.
+TEST(WaitingMemory, KeepsTransactionsFromDevices)
+{
+    constexpr std::uint64_t device = TranslatedProgram::gigabyte, itsPlace = 0x400000, secondAttribute = 1 << 2, notSupported = 1 << 18;
+    for (const bool isStore : {false, true}) {
+        TranslatedTransactionalProgram program;
+        program.data(TranslatedProgram::level2, itsPlace | TranslatedProgram::memory | secondAttribute);
+        program.set(mairEL1, 0x04FF);
+        program.isb();
+        program.mov(9, device);
+        const std::uint64_t again = program.here();
+        program.word(0xD5233065); // TSTART X5
+        program.branchIfZero(5, again + 0x100);
+        program.extract(6, 5, 15, 1); // whether it may succeed when it is tried again, as after the end of the core's turn
+        program.branchUnlessZero(6, again);
+        program.exit(5);
+        program.at(again + 0x100);
+        isStore ? program.store(9, 9) : program.load(4, 9);
+        program.word(0xD4600000); // TCANCEL #0
+        unsigned accesses = 0;
+        WaitingMemory memory;
+        memory.wait = [&] { ++accesses; };
+        host::Machine machine("QOR_Sarn-A_MP", twoCoresWithTransactions);
+        program.loadInto(machine);
+        memory.serve(machine, {itsPlace});
+        EXPECT_EQ(machine.run(1'000'000).exitCode, notSupported) << isStore;
+        EXPECT_EQ(accesses, 0) << isStore;
+    }
+}
+
 // One core reads what the other one stores in transactions that it always cancels.
 TEST(WaitingMemory, ShowsNobodyWhatATransactionTakesBack)
 {
