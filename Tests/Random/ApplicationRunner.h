@@ -10,6 +10,7 @@ public:
     ApplicationRunner(const MachineSetting &setting, bool translatesAlone)
         : SequenceRunner(setting, parametersOf(setting))
         , ruvel(*state.asCoreStateRuvel())
+        , refusesTransactions(translatesAlone)
     {
         ruvel.strayExceptionTaken = [](const StrayException &) {};
         begin(translatesAlone);
@@ -25,6 +26,8 @@ private:
     static host::Settings parametersOf(const MachineSetting &setting)
     {
         host::Settings parameters{{"NUM_CORES", "1"}, {"cpu0.semihosting-enable", "0"}};
+        if (setting.hasTransactions)
+            parameters.insert(parameters.end(), {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}});
         if (setting.model == MachineSetting().model) // products have their own architecture
             parameters.insert(parameters.end(), {{"has_qor_v8-8", "1"}, {"memory_tagging_support_level", setting.hasTags ? "2" : "0"},
                                                  // Else such a branch faults, unless an interrupt comes first, which returns to the aligned address.
@@ -69,9 +72,10 @@ private:
     GuestProgram makeProgram() const
     {
         constexpr std::uint64_t noCallsOfEL3 = 1 << 7, pointerKeys = 3 << 16, tags = 1 << 26, tagsBelow = 1ull << 56, pointersBelow = 3ull << 40, stage2On = 1;
+        constexpr std::uint64_t transactions = 1ull << 34, transactionsBelow = 1ull << 39, transactionsOfEL0 = 1ull << 52, allFail = 1ull << 50;
         std::vector<LeveledProgram::Setting> settings{
-            {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | pointerKeys | noCallsOfEL3 | (setting.hasTags ? tags : 0)},
-            {hcrEL2, 1ull << 31 | pointersBelow | (setting.hasTags ? tagsBelow : 0) | (setting.hasStage2 ? stage2On : 0)}};
+            {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | pointerKeys | noCallsOfEL3 | (setting.hasTags ? tags : 0) | (setting.hasTransactions ? transactions : 0)},
+            {hcrEL2, 1ull << 31 | pointersBelow | (setting.hasTags ? tagsBelow : 0) | (setting.hasStage2 ? stage2On : 0) | (setting.hasTransactions ? transactionsBelow : 0)}};
         if (setting.hasStage2) { // 39 bits, of which the first gigabyte is there
             settings.push_back({vtcrEL2, 1u << 31 | 25 | 1 << 6 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16});
             settings.push_back({vttbrEL2, stage2});
@@ -99,7 +103,8 @@ private:
         }
         constexpr std::uint64_t stackAlignment = 1 << 4, barriers = 1 << 5, cacheMaintenance = 1 << 14 | 1 << 15 | 1 << 26, waits = 1 << 16 | 1 << 18;
         constexpr std::uint64_t pointers = 1u << 31 | 1 << 30 | 1 << 27 | 1 << 13, tagChecks = 1ull << 38 | 1ull << 42;
-        program.set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12 | stackAlignment | barriers | cacheMaintenance | waits | pointers | (setting.hasTags ? tagChecks : 0));
+        program.set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12 | stackAlignment | barriers | cacheMaintenance | waits | pointers | (setting.hasTags ? tagChecks : 0)
+                              | (setting.hasTransactions ? transactionsOfEL0 : 0) | (setting.hasTransactions && refusesTransactions ? allFail : 0));
         program.forgetTranslations();
         program.set(elrEL1, addressOf(Waits));
         program.set(spsrEL1, status());
@@ -199,4 +204,5 @@ private:
     }
 
     CoreStateRuvel &ruvel;
+    const bool refusesTransactions;
 };

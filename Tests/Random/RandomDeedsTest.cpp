@@ -61,12 +61,19 @@ const Model models[] = {
 };
 
 const host::Settings dataCaches{{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}}, writeBuffer{{"NUM_CORES", "2"}, {"has_writebuffer", "1"}};
-const host::Settings transactions{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+host::Settings transactionsWith(const host::Settings &more)
+{
+    host::Settings settings{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+    settings.insert(settings.end(), more.begin(), more.end());
+    return settings;
+}
 const Model waitingModels[] = {
     {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", dataCaches, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", writeBuffer, BusyProgram(TranslatedProgram()), true},
-    {"QOR_Sarn-A_MP", transactions, BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarn-A_MP", transactionsWith({}), BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarn-A_MP", transactionsWith({{"dcache-state_modelled", "1"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarn-A_MP", transactionsWith({{"has_writebuffer", "1"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},
     {"QOR_Sarnv8-R_MP", {{"NUM_CORES", "2"}, {"has_aarch64", "1"}}, BusyProgram(ProtectedProgram()), true},
     {"QOR_Pravo-Ovrat", {}, BusyProgramM(), true},
 };

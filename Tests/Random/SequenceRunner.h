@@ -22,6 +22,7 @@ struct MachineSetting {
     Set set = Set::A64;
     std::string model = "QOR_Sarnv8-A_MP";
     bool hasTags = false, isInterrupted = false, hasStage2 = false, isKernel = false; // isKernel: at EL1
+    bool hasTransactions = false; // one around each sequence, but not where instructions are translated alone
 };
 
 // What a sequence starts with.
@@ -115,7 +116,7 @@ public:
         for (unsigned i = 0; i < vectorCount(); ++i)
             std::memcpy(&all[32 + 2 * i], state.vectorRegister(i), 16);
         all.insert(all.end(), {state.getNZCV(), state.getFpscr(), state.cpsrWord, findEndOfExceptions(), getMore()});
-        if (!setting.isInterrupted) // otherwise these depend on the moments of interrupts
+        if (!setting.isInterrupted && !setting.hasTransactions) // otherwise these depend on the moments of interrupts, and on transactions that fail
             all.insert(all.end(), {state.pc, executed});
         all.resize(registers + memorySize / 8);
         physical.read(exceptions, &all[registers], 8, memorySize / 8);
