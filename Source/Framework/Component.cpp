@@ -68,8 +68,10 @@ bool Component::publishPeerPort(const std::string &name, Port &port)
     if (!ports.try_emplace(name, &port).second)
         std::cout << "publishPeerPort(" << name << ", " << port.getHierarchicalName() << " @" << &port
                   << ") : a port with that name already exists!" << std::endl;
-    port.setName(name);
-    port.setParent(this);
+    if (!dynamic_cast<NullPort *>(&port)) { // which the whole process shares
+        port.setName(name);
+        port.setParent(this);
+    }
     return true;
 }
 

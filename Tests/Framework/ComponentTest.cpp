@@ -114,6 +114,7 @@ TEST(Component, ReportsMissingAndDoublePorts)
     kq::Port tenth;
     component.publishPeerPortIndexed("irq", tenth, 10);
     component.publishPeerPortIndexed("ppi", kq::NullPort::instance(), 0);
+    EXPECT_EQ(kq::NullPort::instance().getHierarchicalName(), "(unpublished port)") << "other components have it, too, and for longer";
     testing::internal::CaptureStdout();
     EXPECT_FALSE(component.findPort("fiq").connectTo(first));
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
