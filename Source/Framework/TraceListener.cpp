@@ -41,6 +41,11 @@ std::string TraceEvent::text(const char *field) const
     const std::uint32_t position = eventClass.FindFieldPosition(field);
     if (position == Vrex::v1::noTraceIndex)
         return {};
+    if (const Vrex::v1::EventFieldType &type = *eventClass.GetField(position); type.GetKind() == Vrex::v1::FieldKind::Enumeration) {
+        const std::uint64_t value = number(field);
+        const char *const name = type.FindEnumName(static_cast<std::uint32_t>(value));
+        return name ? name : std::to_string(value);
+    }
     return reinterpret_cast<const char *>(record + eventClass.GetFieldOffset(position));
 }
 

@@ -30,7 +30,7 @@ public:
     std::uint64_t number(int index) const;
     // The value of a number field; a field that the source doesn't have is 0.
     std::uint64_t number(const char *field) const;
-    // The value of a text field; empty if the source doesn't have it.
+    // The value of a text field, or the name of an enumeration's value; empty if the source doesn't have the field.
     std::string text(const char *field) const;
     // The value of a field of bytes, which is valid as long as the event.
     std::span<const std::uint8_t> bytes(const char *field) const;

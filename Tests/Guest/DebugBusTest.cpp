@@ -246,7 +246,7 @@ TEST(DebugBus, ShowsChangesOfTriggersToTraceTools)
     Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32");
     std::vector<std::string> found;
     const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-        found.push_back(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG"))) + std::string("=") + std::to_string(event.number("VALUE")));
+        found.push_back(event.text("REG") + "=" + std::to_string(event.number("VALUE")));
     });
     debugger.write(0x20000 + CTICONTROL, 1);
     debugger.write(0x20000 + CTIGATE, 2);

@@ -98,7 +98,7 @@ TEST(ErrorRecords, TellTraceToolsOfEachAddress)
     Vrex::v1::TraceSource &updates = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
     unsigned addresses = 0;
     const host::TraceListener listener(updates, [&](const host::TraceEvent &event) {
-        addresses += std::string(updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) == "ERXADDR_EL1";
+        addresses += event.text("REG") == "ERXADDR_EL1";
     });
     EXPECT_EQ(machine.run(1'000'000).exitCode, 2);
     EXPECT_EQ(addresses, 2u);

@@ -156,7 +156,7 @@ TEST(Exceptions, TraceToolsHearOfAllRegistersThatAnAbortWrites)
     Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
     std::map<std::string, unsigned> updates;
     const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-        ++updates[source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))];
+        ++updates[event.text("REG")];
         if (event.number("REG") == 9) { // FAR_EL1
             EXPECT_EQ(event.number("VALUE"), 0x80001238u);
         }

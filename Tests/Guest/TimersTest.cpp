@@ -156,7 +156,7 @@ TEST(Timers, TraceToolsSeeThemExpire)
     auto &updates = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
     std::string log;
     const host::TraceListener listener(updates, [&](const host::TraceEvent &event) {
-        log += std::string(updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) + ' ' + std::to_string(event.number("VALUE"));
+        log += event.text("REG") + ' ' + std::to_string(event.number("VALUE"));
     });
     machine.run(5000);
     EXPECT_EQ(log, "CNTP_CTL_EL0 5");

@@ -1492,7 +1492,7 @@ TEST(GuestMemory, TraceToolsLearnWhatResetsMakeOfTranslationRegisters)
         auto &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
         std::set<std::string> names;
         const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-            names.insert(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG"))));
+            names.insert(event.text("REG"));
         });
         machine.run(100);
         EXPECT_TRUE(names.contains("TCR_EL1"));

@@ -369,7 +369,7 @@ TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
     std::vector<std::uint64_t> changes;
     Vrex::v1::TraceSource &updates = *registry.FindTraceSource("SYSREG_UPDATE32");
     const host::TraceListener changed(updates, [&](const host::TraceEvent &event) {
-        if (updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG"))) == std::string_view("FPSR"))
+        if (event.text("REG") == "FPSR")
             changes.push_back(event.number("VALUE"));
     });
     machine.run(1000);
@@ -556,8 +556,7 @@ TEST(GuestTrace, BracketsInstructionsAndExceptions)
     for (const char *name : {"INST_START", "INST_END", "EXCEPTION_RAISE", "EXCEPTION_START", "EXCEPTION", "EXCEPTION_END", "EXCEPTION_RETURN", "CPSR"})
         listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource(name), [&, name](const host::TraceEvent &) { log.push_back(name); }));
     listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource("SYSREG_UPDATE64"), [&](const host::TraceEvent &event) {
-        log.push_back(std::string(registry.FindTraceSource("SYSREG_UPDATE64")->FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) + '='
-                      + std::to_string(event.number("VALUE")));
+        log.push_back(event.text("REG") + '=' + std::to_string(event.number("VALUE")));
     }));
     machine.run(20);
     const std::vector<std::string> expected = {
@@ -768,9 +767,7 @@ TEST(GuestTrace, NamesTheFieldWithAnInvalidValue)
     kernel.loadInto(machine);
     auto &source = *machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.decode_invalidvalue");
     std::vector<std::string> fields;
-    const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-        fields.push_back(source.FindField("FIELD")->FindEnumName(static_cast<std::uint32_t>(event.number("FIELD"))));
-    });
+    const host::TraceListener listener(source, [&](const host::TraceEvent &event) { fields.push_back(event.text("FIELD")); });
     machine.run(6);
     EXPECT_EQ(fields, (std::vector<std::string>{"MASK", "RT", "MASK"}));
 }
@@ -880,7 +877,7 @@ TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)
     auto &registry = machine.getCore().getTraceRegistry();
     std::vector<std::string> log;
     const host::TraceListener ends(*registry.FindTraceSource("ATOMIC_END_ACCESS"), [&](const host::TraceEvent &event) {
-        std::string line = registry.FindTraceSource("ATOMIC_END_ACCESS")->FindField("OPERATION")->FindEnumName(static_cast<std::uint32_t>(event.number("OPERATION")));
+        std::string line = event.text("OPERATION");
         for (const char *field : {"OPERAND_VALUE", "COMPARE_VALUE", "LOAD_VALUE"}) {
             line += ',';
             for (const std::uint8_t byte : event.bytes(field))
@@ -966,7 +963,7 @@ TEST(GuestTrace, ShowsRegistersThatExceptionsOfAArch32Write)
     Vrex::v1::TraceSource &source = *registry.FindTraceSource("SYSREG_UPDATE32");
     unsigned updates = 0;
     const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-        updates += std::string_view(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))).starts_with("DFAR");
+        updates += event.text("REG").starts_with("DFAR");
     });
     machine.run(50);
     EXPECT_GT(updates, 10u);
@@ -990,7 +987,7 @@ TEST(GuestTrace, ShowsWhichRegistersAResetWrites)
         host::Machine machine(model, settings);
         Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32");
         std::set<std::string> names;
-        const host::TraceListener listener(source, [&](const host::TraceEvent &event) { names.insert(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))); });
+        const host::TraceListener listener(source, [&](const host::TraceEvent &event) { names.insert(event.text("REG")); });
         machine.reset();
         for (const std::string &name : told)
             EXPECT_TRUE(names.contains(name)) << model << ' ' << name;
@@ -1024,7 +1021,7 @@ TEST(GuestTrace, ShowsThatAWordWaitsForTheDebugger)
         Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32");
         std::uint64_t told = 0;
         const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-            if (std::string_view(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) == status)
+            if (event.text("REG") == status)
                 told = event.number("VALUE");
         });
         machine.run(10);
@@ -1047,7 +1044,7 @@ TEST(GuestTrace, ShowsWhatHappensToExclusivePairs)
     Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("ATOMIC_EXCLUSIVE_STATE_UPDATE");
     std::vector<std::string> log;
     const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
-        log.push_back(std::string(source.FindField("EXCUSE")->FindEnumName(static_cast<std::uint32_t>(event.number("EXCUSE")))) + " " + std::to_string(event.number("VADDR")));
+        log.push_back(event.text("EXCUSE") + " " + std::to_string(event.number("VADDR")));
     });
     machine.run(10'000);
     std::erase(log, "clear_exclusive 0"); // traced at each exception return
