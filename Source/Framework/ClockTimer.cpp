@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace kq {
 
@@ -22,6 +23,7 @@ public:
     void frequencySourceGone(v1_scheduler::FrequencySource *) override { timer.clockGone(); }
 
     bool isSetAnew = false; // start() was called since the timer fired
+    bool isMissingClockReported = false;
 
 private:
     ClockTimerBase &timer;
@@ -84,6 +86,8 @@ void ClockTimerBase::start(std::uint64_t ticks)
         carryTicks = 0;
         pendingTicks = ticks;
         pending = true;
+        if (!source && !events->isMissingClockReported)
+            hostTimer->set(1); // a platform can still connect a clock until it runs
     } else {
         hostTimer->set(0);
     }
@@ -91,6 +95,11 @@ void ClockTimerBase::start(std::uint64_t ticks)
 
 std::uint64_t ClockTimerBase::timerFired()
 {
+    if (pending) {
+        if (!std::exchange(events->isMissingClockReported, true))
+            message(getHierarchicalName() + " can't count: connect its port \"clk_in\" to a clock", Warning);
+        return 0;
+    }
     events->isSetAnew = false;
     const std::uint64_t ticks = carryTicks ? carryTicks : callUserCallback();
     if (events->isSetAnew) // a delay set by start() replaces the one that the owner has returned

@@ -111,9 +111,13 @@ TEST_F(Clocks, TimerCallsBackUntilToldToStop)
     Owner owner;
     kq::ClockTimer64 timer("top:timer", &simulation);
     timer.timerCallback.signal.addBehaviour<&Owner::expired>(&owner);
-    timer.set(30);
-    EXPECT_TRUE(timer.isSet());
-    simulation.pass(100);
+    testing::internal::CaptureStdout();
+    for (int i = 0; i < 2; ++i) {
+        timer.set(30);
+        EXPECT_TRUE(timer.isSet());
+        simulation.pass(50);
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "WARNING: top.timer can't count: connect its port \"clk_in\" to a clock\n");
     EXPECT_EQ(owner.calls, 0) << "without a clock the request waits";
     EXPECT_EQ(timer.remaining(), 30u);
 
