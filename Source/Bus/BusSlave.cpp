@@ -29,14 +29,6 @@ namespace {
 constexpr unsigned log2ChunkSize = 26;
 constexpr std::uint64_t chunkSize = std::uint64_t{1} << log2ChunkSize, pageSize = 0x1000;
 
-// The control protocol gives the first address after a range, or all ones for no end.
-AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
-{
-    if (end == 0)
-        return {};
-    return {start, end == ~std::uint64_t{0} ? end : end - 1};
-}
-
 // KORVEX_BUS_SLAVE_UNALIGNED says which share of guest pages to align in host memory. It is only checked and printed: all pages are
 // aligned.
 void readAlignmentShares()
@@ -161,6 +153,16 @@ std::uint8_t *BusSlave::ownStorage(std::uint64_t address)
             throw std::bad_alloc();
     }
     return chunk + (address & (chunkSize - 1));
+}
+
+AddressRange BusSlave::rangeTo(std::uint64_t start, std::uint64_t end)
+{
+    if (end < start)
+        messagef(Warning, "%s: the range from 0x%" PRIx64 " to 0x%" PRIx64 " ends before it begins, and has no effect: give its end, not its size",
+                 getHierarchicalName().c_str(), start, end);
+    if (end <= start)
+        return {};
+    return {start, end == ~std::uint64_t{0} ? end : end - 1};
 }
 
 template <class Visit>

@@ -43,6 +43,8 @@ private:
     MemoryPage &pageAt(std::uint64_t address);
     // The slave's own storage, in pieces of 64 MiB. The fill pattern is copied to it where memory is first written.
     std::uint8_t *ownStorage(std::uint64_t address);
+    // The range of a call from the control port, which gives the first address after it, or all ones for no end.
+    AddressRange rangeTo(std::uint64_t start, std::uint64_t end);
     template <class Visit> void forEachPage(const AddressRange &range, Visit &&visit);
 
     void setFillPattern(std::uint32_t low, std::uint32_t high);

@@ -92,6 +92,16 @@ TEST_F(BusSlaveTest, ModesDecideWhatBecomesOfAnAccess)
     EXPECT_EQ(master.read32(0x10fc), 0x03020106u);
 }
 
+TEST_F(BusSlaveTest, ReportsRangesThatEndBeforeTheyBegin)
+{
+    testing::internal::CaptureStdout();
+    ram.memoryControl.setAccess(0x4000, 0x4000, accessType::ReadWrite, accessMode::Error);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "nothing is a range, too";
+    testing::internal::CaptureStdout();
+    ram.memoryControl.setAccess(0x4000, 0x1000, accessType::ReadWrite, accessMode::Error);
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("the range from 0x4000 to 0x1000 ends before it begins"), std::string::npos);
+}
+
 TEST_F(BusSlaveTest, ChangingTheModeWithdrawsDirectAccess)
 {
     master.record.allowDMI = true;
