@@ -42,9 +42,13 @@ void CoreObjectLoader::loadImage(const std::string &file)
         std::snprintf(text, sizeof text, ": %" PRIu64 " bytes of the image lie where the core can't write, the first at 0x%" PRIx64, lost, firstLost);
         core.message((file + text).c_str(), kq::Component::Warning);
     }
-    constexpr std::string_view known[] = {"0x00000000", "0x00000028", "0x000000B7"}; // any processor, AArch32, AArch64
-    if (const auto machine = objectInfo.find("ELF:machine"); machine != objectInfo.end() && std::ranges::find(known, machine->second) == std::end(known))
-        core.message((file + " is for another processor (ELF machine " + machine->second + ")").c_str(), kq::Component::Info);
+    constexpr std::string_view aarch64 = "0x000000B7", known[] = {"0x00000000", "0x00000028", aarch64}; // any processor, AArch32, AArch64
+    if (const auto machine = objectInfo.find("ELF:machine"); machine != objectInfo.end()) {
+        if (std::ranges::find(known, machine->second) == std::end(known))
+            core.message((file + " is for another processor (ELF machine " + machine->second + ")").c_str(), kq::Component::Info);
+        else if (machine->second == aarch64 && !core.getState().features.hasAArch64)
+            core.message((file + " is for AArch64, which this core doesn't have").c_str(), kq::Component::Warning);
+    }
     if (!(verbosity & showObjectInfo))
         return;
     for (const auto &[key, value] : objectInfo)

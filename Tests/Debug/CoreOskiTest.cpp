@@ -781,12 +781,23 @@ TEST(CoreOski, TellsPlatformsOfImagesForOtherProcessors)
     std::ostringstream image;
     image << std::ifstream(QUORIN_ROOT "/Guests/hello.elf", std::ios::binary).rdbuf();
     std::string bytes = image.str();
-    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
-    AttachedDebugger debugger{machine};
     const Directory directory;
     const std::string file = directory.name() + "/image.elf";
-    for (const auto &[processor, told] : {std::pair{0, ""}, {40, ""}, {183, ""}, {62, " is for another processor (ELF machine 0x0000003E)\n"}}) {
-        bytes[18] = static_cast<char>(processor); // e_machine
+    constexpr struct {
+        const char *model;
+        int processor; // e_machine
+        const char *told;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", 0, ""},
+        {"QOR_Sarnv8-A_MP", 40, ""},
+        {"QOR_Sarnv8-A_MP", 183, ""},
+        {"QOR_Sarnv8-A_MP", 62, " is for another processor (ELF machine 0x0000003E)\n"},
+        {"QOR_Pravo-Lonka", 183, " is for AArch64, which this core doesn't have\n"},
+    };
+    for (const auto &[model, processor, told] : cases) {
+        host::Machine machine{model, {}};
+        AttachedDebugger debugger{machine};
+        bytes[18] = static_cast<char>(processor);
         std::ofstream(file, std::ios::binary) << bytes;
         testing::internal::CaptureStderr();
         EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk) << "it may be data";
