@@ -4,8 +4,10 @@
 #include "Host/Scheduler.h"
 #include "Host/TraceListener.h"
 
+#include <algorithm>
 #include <optional>
 #include <stdexcept>
+#include <vector>
 
 namespace host {
 
@@ -19,6 +21,7 @@ MachineCheckpoint::MachineCheckpoint(std::string directory, const Parts &parts)
 void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
 {
     cp::SerializationInterface &root = *openStream("root");
+    serializeNames(root);
     // The time is restored first, as components set their timers relative to it.
     parts.scheduler.serializeTime(root);
     forEachPart([isSaving](cp::CheckpointInterface &part, cp::StreamInterface *streams) { return isSaving ? part.save(streams) : part.restore(streams); });
@@ -28,11 +31,35 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
 
 void MachineCheckpoint::openAll()
 {
-    BaseCheckpoint::openAll();
+    cp::SerializationInterface &root = *openStream("root");
     // Of other checkpoints than those of BaseCheckpoint, only restoring them shows whether they fit.
     forEachPart([](cp::CheckpointInterface &part, cp::StreamInterface *streams) {
         auto *const comparable = dynamic_cast<BaseCheckpoint *>(&part);
         return !comparable || comparable->fits(streams);
+    });
+    serializeNames(root); // last, since the components say better what is wrong
+}
+
+static cp::CheckpointInterface *findCheckpoint(zorvane::CAInterface &component)
+{
+    auto *const itself = dynamic_cast<cp::CheckpointInterface *>(&component);
+    return itself ? itself : dynamic_cast<cp::CheckpointInterface *>(component.ObtainInterface("CheckpointInterface0", 0, nullptr));
+}
+
+// Nothing else would notice that the platform lacks a component that was saved.
+void MachineCheckpoint::serializeNames(cp::SerializationInterface &root)
+{
+    std::vector<std::string> names;
+    for (const auto &[name, interface] : parts.components)
+        if (findCheckpoint(*interface))
+            names.push_back(name);
+    if (!root.has("components")) // older checkpoints don't
+        return;
+    const std::vector<std::string> known = names;
+    cp::elementsField<std::string>(root, "components", names, [&](std::string &name) {
+        root.field(nullptr, &name);
+        if (std::ranges::find(known, name) == known.end())
+            throw std::runtime_error("it has the state of " + name + ", which the platform lacks");
     });
 }
 
@@ -48,9 +75,7 @@ void MachineCheckpoint::forEachPart(const std::function<bool(cp::CheckpointInter
             throw std::runtime_error("the checkpoint of " + name + " has failed");
     };
     for (const auto &[name, interface] : parts.components) {
-        auto *part = dynamic_cast<cp::CheckpointInterface *>(interface);
-        if (!part)
-            part = dynamic_cast<cp::CheckpointInterface *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr));
+        cp::CheckpointInterface *const part = findCheckpoint(*interface);
         if (!part)
             continue;
         if (name == "platform" || name == "ram")

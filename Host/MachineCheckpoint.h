@@ -32,6 +32,7 @@ private:
     std::string componentName() override { return "platform"; }
     void message(const char *text) override { messages += (messages.empty() ? "checkpoint '" + directory + "': " : "; ") + text; }
 
+    void serializeNames(cp::SerializationInterface &root);
     void forEachPart(const std::function<bool(cp::CheckpointInterface &part, cp::StreamInterface *streams)> &operation);
 
     const std::string directory;

@@ -1971,6 +1971,7 @@ TEST(Checkpoint, PlatformsSaveAllTheirMemoriesAndDevices)
     EXPECT_EQ(transfer(directory.name(), true), "");
     EXPECT_NE(transfer(directory.name(), false).find("the checkpoint of device has failed"), std::string::npos);
 
+    EXPECT_NE(transfer(directory.name(), false, "other").find("it has the state of flash, which the platform lacks"), std::string::npos);
     EXPECT_NE(transfer(directory.name(), true, "ram"), "") << "the other memory has that name";
 
     const std::string missing = directory.name() + "/missing";
