@@ -98,6 +98,17 @@ void printMessage(bool *hasWarned, const std::string &text, int severity)
     *hasWarned |= severity <= kq::Component::Warning;
 }
 
+// Debug interfaces have the names of their components. That of an M-profile core is the processor's own.
+zorvane::Oski &findCore(const kq::OskiMap &debugInterfaces, const std::string &name)
+{
+    if (const auto found = debugInterfaces.find(name); found != debugInterfaces.end())
+        return dynamic_cast<zorvane::Oski &>(*found->second->ObtainInterface("zorvane.Oski2", 0, nullptr));
+    std::string names;
+    for (const auto &[other, interface] : debugInterfaces)
+        names += ' ' + other;
+    throw std::runtime_error("there is no core " + name + " among" + names);
+}
+
 void load(const char *image, zorvane::Oski &core)
 {
     if (core.OskiExecLoadApplication(image, true, false, nullptr) == zorvane::OskiStatusOk)
@@ -138,7 +149,7 @@ void run(const char *image)
 
     kq::OskiMap debugInterfaces;
     control.populateOskiMap(debugInterfaces, "");
-    auto &core = dynamic_cast<zorvane::Oski &>(*debugInterfaces.at("cluster.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
+    zorvane::Oski &core = findCore(debugInterfaces, "cluster.cpu0");
     load(image, core);
     if (hasWarned)
         throw std::runtime_error("the platform isn't ready for the image");
