@@ -15,6 +15,8 @@ namespace qx {
 
 // The port that joins masters, caches, mappers and slaves. Slave behaviours are called by masters, towards memory; master behaviours are
 // called by slaves, towards the masters.
+//
+// Requests to a port that leads nowhere are refused. The first one that somebody needs causes a warning.
 class Bus : public kq::Port {
 public:
     Bus();
@@ -40,6 +42,12 @@ public:
     // The channel behaviour of a direction.
     auto &accessFor(AccessRead) { return doReadAccess; }
     auto &accessFor(AccessWrite) { return doWriteAccess; }
+
+private:
+    template <class Access> Tx_Result refuse(DownstreamRequest<Access> *request);
+    void reportOpenEnd(std::uint64_t address);
+
+    bool isOpenEndReported = false;
 };
 
 // Joins a bus slave to the device model behind it.

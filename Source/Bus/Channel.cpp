@@ -1,11 +1,34 @@
 #include "Bus/Channel.h"
 
+#include "Bus/AcceleratorAtomicPayload.h"
+#include "Bus/AtomicPayload.h"
+
 #include <algorithm>
+#include <cstring>
 #include <type_traits>
 
 // A channel is the route from a master to whatever serves a range of its addresses. Masters keep their channels and find them by address.
 
 namespace qx {
+
+template <class Access>
+Tx_Result DownstreamRequest<Access>::finish(Tx_Result result)
+{
+    if (std::is_same_v<Access, AccessRead> && result == Tx_Result::Ok && record->length() != 0)
+        std::memset(record->data, 0, record->length());
+    if (record->beatResponses)
+        std::memset(record->beatResponses, static_cast<int>(result), record->count);
+    if (record->accelerator) {
+        record->accelerator->served = true;
+        record->accelerator->status = static_cast<std::uint32_t>(result);
+    }
+    if (record->atomic) {
+        record->atomic->served = true;
+        record->atomic->status = static_cast<std::uint32_t>(result);
+    }
+    record->index = record->count;
+    return result;
+}
 
 template <class Access>
 void Channel<Access>::release()
@@ -279,6 +302,8 @@ void ChannelCache<Access>::noteRouteChange()
         map->forEach([](Channel<Access> &channel) { channel.noteRouteChange(Channel<Access>::Master); });
 }
 
+template struct DownstreamRequest<AccessRead>;
+template struct DownstreamRequest<AccessWrite>;
 template class Channel<AccessRead>;
 template class Channel<AccessWrite>;
 template class ChannelAddressMap<AccessRead>;

@@ -22,6 +22,10 @@ struct DownstreamRequest {
     TransactionRecord *record;
     Channel<Access> *channel;
     Arrival *arrival = nullptr; // notes which unit it reaches next
+
+    // Answers the request without sending it on; successful reads get zeros. The channel isn't completed, so the next request comes the
+    // same way.
+    Tx_Result finish(Tx_Result result);
 };
 
 // Told when a master's direct access ends, or the route of one of its requests was reset.
@@ -239,6 +243,8 @@ private:
     BusMasterObserver *masterObserver = nullptr;
 };
 
+extern template struct DownstreamRequest<AccessRead>;
+extern template struct DownstreamRequest<AccessWrite>;
 extern template class Channel<AccessRead>;
 extern template class Channel<AccessWrite>;
 extern template class ChannelAddressMap<AccessRead>;

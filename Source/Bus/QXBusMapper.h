@@ -32,7 +32,6 @@ private:
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
     template <class Access> Tx_Result route(DownstreamRequest<Access> &request);
-    template <class Access> Tx_Result finish(DownstreamRequest<Access> &request, Tx_Result result);
     template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
     template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port, const DownstreamRequest<Access> &request);
     void invalidate(const AddressRange &range) override;

@@ -105,6 +105,7 @@ struct TransactionRecord {
     // The master wants the grant only to be told of writes, and won't use the host pointers for accesses: units that have to see every
     // access may let this grant pass.
     bool onlyWatches = false;
+    bool isSpeculative = false;             // the program doesn't need it: nobody has to be told if it fails
     std::uint8_t *readHost = nullptr;
     std::uint8_t *writeHost = nullptr;
     AddressRange granted;

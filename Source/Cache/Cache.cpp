@@ -391,6 +391,8 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
     Cache *const supplier = guessLines<Access>(page, down, attributes, kind, guesses);
     const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
     record.coherence = 0;
+    if (isPreload)
+        turn.isForPrefetch = true;
     Result result = Result::Ok;
     std::uint64_t done = 0;
     std::uint32_t refills = 0; // lines that came from the supplier, reported together
@@ -407,6 +409,8 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
         record.elapsedTicks += part.ticks;
         done += part.size;
     } while (done < length);
+    if (isPreload)
+        turn.isForPrefetch = false;
     if (refills) {
         supplier->report(Work::Access, attributes, refills);
         report(Work::Refill, attributes, refills);
@@ -824,6 +828,7 @@ Cache::Answer Cache::transferFurther(Kind kind, const KnownAttributes &attribute
     record.requestKind = kind;
     record.data = data;
     record.allowDMI = true;
+    record.isSpeculative = turn.isForPrefetch;
     if (size) {
         record.log2Size = std::min<std::int32_t>(widestBeat, std::countr_zero(size | address));
         record.count = size >> record.log2Size;

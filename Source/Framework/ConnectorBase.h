@@ -140,6 +140,8 @@ public:
     // A call on a local connector, or one that reaches it from others, goes no further: only its own implementations are called.
     void setLocal(bool newLocal);
     bool isLocal() const { return local; }
+    // The last connector on the way of a call that reaches no implementation: somebody could be connected there.
+    const DirectedConnectorBase &findOpenEnd() const { return calls().empty() ? *this : calls().front()->findOpenEnd(); }
 
 protected:
     enum class Direction : bool { Master, Slave };

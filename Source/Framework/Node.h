@@ -26,6 +26,7 @@ public:
     std::string getTypeName() const;
 
     void setParent(Node *newParent) { parent = newParent; }
+    Node *getParent() const { return parent; }
 
     // The names from the root down to this node, joined by full stops.
     virtual std::string getHierarchicalName() const;

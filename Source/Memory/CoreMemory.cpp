@@ -576,6 +576,7 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     record.setLog2Size(std::clamp(size, 1u, widestBeat));
     record.count = (size + widestBeat - 1) / widestBeat;
     record.allowDMI = record.revokeReadOnWrite = record.onlyWatches = watches;
+    record.isSpeculative = true;
     accessPhysical<qx::AccessRead>(physical, record, attributes);
     if (watches)
         *watches = record.hasGrant() && record.readHost && record.granted.contains(physical);

@@ -156,15 +156,6 @@ kq::ClockSignal &ProcessorComponent::clockOf(std::uint32_t core)
     return hasPerCoreClocks ? getCoreClockPort(core) : clockIn;
 }
 
-// Calls visit(name, port) for each port to memory.
-template <class Visit>
-static void forEachBusPort(ProcessorComponent &component, const Visit &visit)
-{
-    for (const char *const name : {"qxbus_m0", "qxbus_m"})
-        if (auto *const port = dynamic_cast<qx::Bus *>(component.findPortIfExists(name)))
-            visit(name, *port);
-}
-
 // The port will lead to other memory, or to none: cores have to give up their direct access to the old memory.
 static void busConnectionChanging(qx::Bus *port)
 {
@@ -176,7 +167,9 @@ void ProcessorComponent::interconnect()
 {
     progress = Interconnected;
     interconnectHook();
-    forEachBusPort(*this, [](const char *, qx::Bus &port) { port.portConnectionChanging.addBehaviour<busConnectionChanging>(&port); });
+    for (const char *const name : {"qxbus_m0", "qxbus_m"})
+        if (auto *const port = dynamic_cast<qx::Bus *>(findPortIfExists(name)))
+            port->portConnectionChanging.addBehaviour<busConnectionChanging>(port);
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         cores[i]->interconnect(clockOf(i));
         cores[i]->interconnectDone();
@@ -216,17 +209,6 @@ void ProcessorComponent::terminate()
         messagef(Warning, "Clock port %s has a clock of 0 Hz: the cores have executed nothing\n", clockOf(0).getHierarchicalName().c_str());
     for (auto &core : cores)
         core->terminate();
-}
-
-void ProcessorComponent::checkBusPort()
-{
-    if (progress == Running)
-        return;
-    progress = Running;
-    forEachBusPort(*this, [this](const char *name, qx::Bus &port) {
-        if (port.doReadAccess.isUnconnected())
-            messagef(Warning, "Bus port %s.%s isn't connected: the cores have no memory\n", getHierarchicalName().c_str(), name);
-    });
 }
 
 // Called at a reset: ends the simulation if no clock is connected.

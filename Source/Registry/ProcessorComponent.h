@@ -34,8 +34,8 @@ public:
     ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
     ~ProcessorComponent() override;
 
-    // Called when a core begins to run: warns if no memory is connected.
-    void checkBusPort();
+    // Called when a core begins to run.
+    void noteRun() { progress = Running; }
 
     ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
     const std::vector<std::unique_ptr<ProcessorCore>> &getCores() const { return cores; }

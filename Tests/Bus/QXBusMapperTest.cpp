@@ -190,6 +190,37 @@ TEST_F(QXBusMapperTest, AMasterPortIsForOneSlave)
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "WARNING: BusDiscovery: Illegal bus fan out detected master=mapper slave=low.memory_slave node=high.memory_slave\n");
 }
 
+// The platform has left the port open that the accesses need. It is told where, whichever way they took.
+TEST(OpenBusPortTest, IsNamedOnceItIsNeeded)
+{
+    kq::Component cluster("cluster", nullptr);
+    Bus port;
+    cluster.publishPeerPort("qxbus_m0", port);
+    QXBusMapper mapper("mapper", nullptr, 1, {});
+    mapper.findPort("qxbus_m").connectTo(port);
+    TestMaster behindMapper(mapper.findPort("qxbus_s")), direct(port);
+    const auto hear = [](TestMaster &master, std::uint64_t address, std::int32_t log2Size = 2) {
+        std::uint32_t value = 0;
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(master.access<AccessRead>(address, &value, log2Size), Tx_Result::SlaveError);
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_EQ(hear(direct, 0x1000, TransactionRecord::noData), "") << "it moves nothing";
+    direct.attributes.attributes = MemoryAttributes::Debug;
+    EXPECT_EQ(hear(direct, 0x1000), "") << "debuggers look everywhere";
+    direct.attributes.attributes = 0;
+    direct.record.isSpeculative = true;
+    EXPECT_EQ(hear(direct, 0x1000), "") << "nobody needs the answer";
+    direct.record.isSpeculative = false;
+    EXPECT_EQ(hear(behindMapper, 0x2000), "WARNING: Bus port cluster.qxbus_m0 isn't connected: the access to 0x2000 fails\n");
+    EXPECT_EQ(hear(behindMapper, 0x3000) + hear(direct, 0x3000), "") << "once is enough";
+
+    CommonRAM ram("ram", nullptr, 0x10000);
+    port.connectTo(ram.findPort("qxbus_s"));
+    behindMapper.write32(0x2000, 5);
+    EXPECT_EQ(direct.read32(0x2000), 5u);
+}
+
 TEST(QXBusMapperLoopTest, ABusThatLeadsBackToItselfRefusesAccesses)
 {
     QXBusMapper first("first", nullptr, 1, {}), second("second", nullptr, 1, {});

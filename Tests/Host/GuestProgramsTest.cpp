@@ -675,12 +675,13 @@ TEST(Program, FailsWhenItsOutputIsLost)
     }
 }
 
-// Also a message that the last access causes: here, about a port that should lead to memory.
+// Also a message that the last access causes: here, about memory that models share.
 TEST(Program, PrintsEverythingBeforeItEnds)
 {
     const Directory directory;
-    const std::string image = directory.name() + "/image";
-    std::ofstream(image) << "@0\n00";
-    const std::string command = QUORIN_BUILD "/quorin --model QOR_Pravo-Padwin --set IOP=1 --limit 100 " + image + " 2>/dev/null | grep -q io_port_out";
+    const std::string image = directory.name() + "/image", shared = directory.name() + "/shared";
+    std::ofstream(shared) << "T\nA\nM ALL\n+ 0 8000000\n";
+    std::ofstream(image) << "@0\n01 80 a0 d2 20 00 40 b9 00 00 00 14"; // reads the word at 0x4000000
+    const std::string command = "KORVEX_FASTRAM=" + shared + " " QUORIN_BUILD "/quorin --limit 100 " + image + " 2>/dev/null | grep -q 'Get DMI for 0004000000'";
     EXPECT_EQ(std::system(command.c_str()), 0);
 }

@@ -108,7 +108,7 @@ TEST(ProcessorComponent, WarnsOfMissingClocks)
     host.terminate();
     EXPECT_EQ(host.heard, "Clock port top.cluster.core_clk_in[0] has a clock of 0 Hz: the cores have executed nothing\n");
 
-    model.checkBusPort(); // as each core does when it runs
+    model.noteRun(); // as each core does when it runs
     host.reset(0);
     host.heard.clear();
     host.terminate();

@@ -100,7 +100,7 @@ bool DebugAccessPort::access(std::uint32_t number, std::uint32_t width, std::uin
 {
     constexpr std::uint32_t widest = 32;
     constexpr std::uint64_t pause = 10;
-    if (number >= accessPorts || ports[number].bus.doReadAccess.isUnconnected() || !std::has_single_bit(width) || width < 8 || width > 2 * widest)
+    if (number >= accessPorts || ports[number].bus.doReadAccess.isUnbound() || !std::has_single_bit(width) || width < 8 || width > 2 * widest)
         return false;
     for (; width < widest && count % 2 == 0 && count; width *= 2)
         count /= 2;

@@ -4,7 +4,7 @@
 
 PlatformAttribution::Region PlatformAttribution::regionOf(std::uint32_t address)
 {
-    if (port.doReadAccess.isUnconnected())
+    if (port.doReadAccess.isUnbound())
         return {0, 0xFFFFFFFF};
     const auto known = regions.lower_bound(address);
     if (known != regions.end() && known->second.first <= address)

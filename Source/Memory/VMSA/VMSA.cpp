@@ -1517,6 +1517,7 @@ void VMSA::prefetch(std::uint64_t address, const qx::MemoryAttributes &location,
     record.data = &unused;
     record.log2Size = 0;
     record.coherence = ACE::Preload | (forWrite ? ACE::WasUnique : 0);
+    record.isSpeculative = true;
     accessPhysical<qx::AccessRead>(address, record, attributes);
 }
 

@@ -305,7 +305,7 @@ void Pravo32Ports::resetInputChanged(std::uint32_t core)
 void Pravo32Ports::reset()
 {
     for (std::size_t core = 0; core < cores.size(); ++core)
-        if (!dataOutputs[core].doReadAccess.isUnconnected()) {
+        if (!dataOutputs[core].doReadAccess.isUnbound()) {
             qx::Bus &port = *cores[core].state.memory->getBusPort(true);
             port.disconnectAll();
             port.connectTo(dataOutputs[core]);

@@ -476,7 +476,7 @@ template <class Access>
 std::optional<qx::Tx_Result> ProcessorM::accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes)
 {
     constexpr std::uint64_t firstOutside = 0x40000;
-    if (offset < firstOutside || externalPrivateBus.accessFor(Access()).isUnconnected())
+    if (offset < firstOutside || externalPrivateBus.accessFor(Access()).isUnbound())
         return std::nullopt;
     const qx::TransactionGenerator::Beats beats{record.data, record.log2Size};
     const qx::MemoryAttributes own = attributes ? *attributes : qx::MemoryAttributes{};
