@@ -391,8 +391,7 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
     Cache *const supplier = guessLines<Access>(page, down, attributes, kind, guesses);
     const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
     record.coherence = 0;
-    if (isPreload)
-        turn.isForPrefetch = true;
+    const bool wasSpeculative = std::exchange(turn.isSpeculative, record.isSpeculative);
     Result result = Result::Ok;
     std::uint64_t done = 0;
     std::uint32_t refills = 0; // lines that came from the supplier, reported together
@@ -409,8 +408,7 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
         record.elapsedTicks += part.ticks;
         done += part.size;
     } while (done < length);
-    if (isPreload)
-        turn.isForPrefetch = false;
+    turn.isSpeculative = wasSpeculative;
     if (refills) {
         supplier->report(Work::Access, attributes, refills);
         report(Work::Refill, attributes, refills);
@@ -828,7 +826,7 @@ Cache::Answer Cache::transferFurther(Kind kind, const KnownAttributes &attribute
     record.requestKind = kind;
     record.data = data;
     record.allowDMI = true;
-    record.isSpeculative = turn.isForPrefetch;
+    record.isSpeculative = turn.isSpeculative;
     if (size) {
         record.log2Size = std::min<std::int32_t>(widestBeat, std::countr_zero(size | address));
         record.count = size >> record.log2Size;

@@ -23,7 +23,7 @@ public:
     // Called when memory refuses a dirty line that a cache writes back: the master has stored it long before.
     std::function<void(std::uint32_t masterId, const SpaceAddress &line, qx::Tx_Result result)> onRefusedLine;
 
-    bool isForPrefetch = false; // the access that they serve now is a prefetch
+    bool isSpeculative = false; // the program doesn't need the access that they serve now
 };
 
 }
