@@ -194,7 +194,8 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
 
 BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuation &next)
 {
-    if (isWatched())
+    const auto isMeant = [&](const Store &store) { return AddressRange::page(page).contains(store.address); };
+    if (isWatched() || std::ranges::any_of(leaving(), isMeant))
         return {};
     Shown &places = shown(keyOf(page, next.getAttributes()));
     BufferedPage answer{.stores = toRead ? &places.toLoads : &places.toStores[next.getAttributes()]};
@@ -293,17 +294,30 @@ void WriteBuffer::forCommonBytes(Stores &&stores, std::uint64_t address, Transac
 void WriteBuffer::drain()
 {
     sendAll();
-    if (!leaving().empty())
-        order->makeLate(this);
+    order->makeLate(this);
 }
 
 void WriteBuffer::complete()
 {
-    sendAll();
+    sendWritten();
     waitUntilArrived();
 }
 
 void WriteBuffer::sendAll()
+{
+    sendWritten();
+    withdrawPagesOfLeaving();
+}
+
+// The core may go on before the stores that leave have arrived. Until then, its loads have to look for them here.
+void WriteBuffer::withdrawPagesOfLeaving()
+{
+    for (std::uint64_t last = ~std::uint64_t{0}; const Store &store : leaving())
+        if (const AddressRange page = AddressRange::page(store.address); std::exchange(last, page.lo) != page.lo)
+            mapping.withdrawDirectAccess(page);
+}
+
+void WriteBuffer::sendWritten()
 {
     sendToDevices();
     if (!std::exchange(isSorted, true))
@@ -528,8 +542,8 @@ void WriteBuffer::sendOld()
             close(page);
         else if (++page->second.age >= periods)
             sendPage(page->first, page->second);
-    if (!leaving().empty())
-        order->makeLate(this);
+    withdrawPagesOfLeaving();
+    order->makeLate(this);
 }
 
 // --- Traces

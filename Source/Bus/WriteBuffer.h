@@ -110,6 +110,8 @@ private:
     void invalidate(const AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
     void send(Store &&store);
+    void sendWritten();
+    void withdrawPagesOfLeaving();
     auto leaving() const { return order->lateStoresOf(*this); } // sent, but not yet arrived
     Tx_Result makeStore(Store &store) override;
     void storeArrived(const Store &store, Tx_Result result) override;

@@ -198,6 +198,47 @@ TEST(WaitingMemory, KeepsWhatLeavesAWriteBufferDuringAnAtomicInstruction)
     }
 }
 
+// The first core's stores leave its write buffer, as the other one maintains TLBs. While slow memory takes one of them, the core reads the next.
+TEST(WaitingMemory, ShowsCoresWhatLeavesTheirWriteBuffers)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t elsewhere = 0x30000, stores = 100, reads = 20, notMapped = 0x7F00000; // the first core's translations remain
+    for (const char *const hasCaches : {"0", "1"}) {
+        TranslatedProgram program;
+        program.data(elsewhere, stores + 1);
+        program.mov(9, slow);
+        program.mov(10, elsewhere);
+        program.mov(11, notMapped);
+        program.mov(7, 1);
+        program.mov(8, 0);
+        program.mov(20, stores);
+        part(program);
+        const std::uint64_t again = program.here();
+        program.word(0xD50B7E29); // DC CIVAC, X9
+        program.store(20, 9);
+        program.store(20, 10);
+        program.mov(21, reads);
+        const std::uint64_t next = program.here();
+        program.load(5, 10);
+        program.subtract(5, 5, 20);
+        program.add(8, 8, 5); // 1 if that is the value before
+        program.subtract(21, 21, 7);
+        program.branchUnlessZero(21, next);
+        program.subtract(20, 20, 7);
+        program.branchUnlessZero(20, again);
+        program.exit(8);
+        program.at(ofOther);
+        program.word(0xD508832B); // TLBI VAE1IS, X11
+        program.branch(ofOther);
+        WaitingMemory memory(100'000);
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_writebuffer", "1"}, {"dcache-state_modelled", hasCaches}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        machine.setSliceLength(5);
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 0) << hasCaches;
+    }
+}
+
 // A device adds to the other half of the word.
 TEST(WaitingMemory, KeepsWhatDevicesStoreDuringAnAtomicInstruction)
 {
