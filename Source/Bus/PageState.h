@@ -133,7 +133,7 @@ private:
     void endDirectAccess(); // of data
     void endTagAccess();
     void findLender(const Record &record, const MemoryMapping &mapping);
-    void borrowFrom(Channel<Access> &way);
+    void borrowFrom(Channel<Access> *way);
     void forgetLender();
     // Prepares the page for direct access to parts of it; setParts then opens them.
     void openInParts();

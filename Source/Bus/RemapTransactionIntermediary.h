@@ -57,6 +57,8 @@ public:
         Next next(*this, attributes);
         return intermediary.showStores(page, std::is_same_v<Access, AccessRead>, next);
     }
+    // The channel on which accesses go on from here to a LineLender, if there is one
+    Channel<Access> *findLender(std::uint64_t page, const MemoryAttributes &attributes) { return downstream.template findLender<Access>(page, attributes); }
 
 private:
     class Next final : public RemapTransactionIntermediary::Continuation {

@@ -72,6 +72,7 @@ struct BufferedPage {
     TaggedPage tagged{nullptr, &mark}; // has no host page, and this mark: so translated code knows a buffered page
     WaitingStores *const *stores = nullptr; // points to null while the buffer doesn't expect stores: the next one has to go there
     std::uint8_t *memory = nullptr;         // null where loads need a transaction, and stores that may not wait
+    const PartialPage *lines = nullptr;     // instead of memory: the lines that a cache behind the buffer lends to loads
 };
 
 } // namespace qx

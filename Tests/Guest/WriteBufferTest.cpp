@@ -231,6 +231,23 @@ TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
     }
 }
 
+TEST(GuestWriteBuffer, LoadsFindBytesThatWaitAmongOthers)
+{
+    for (const char *const hasCaches : {"0", "1"}) {
+        TranslatedProgram program;
+        program.data(buffer, 0x0101010101010101);
+        program.mov(9, buffer);
+        program.load(5, 9);
+        program.load(5, 9); // without a transaction, if possible
+        program.mov(6, 0x20000000);
+        program.store32(6, 9);
+        program.load(5, 9);
+        program.extract(5, 5, 28, 8); // the end of the store, and what is behind it
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_writebuffer", "1"}, {"dcache-state_modelled", hasCaches}}), std::to_string(0x12)) << hasCaches;
+    }
+}
+
 // A reset empties the caches, and so must the write buffer be emptied: its stores would hide what is loaded into memory next.
 TEST(GuestWriteBuffer, ResetsLeaveNothingInCaches)
 {

@@ -61,6 +61,7 @@ const Model models[] = {
 };
 
 const host::Settings dataCaches{{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}}, writeBuffer{{"NUM_CORES", "2"}, {"has_writebuffer", "1"}};
+const host::Settings bufferedCaches{{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}, {"has_writebuffer", "1"}};
 host::Settings transactionsWith(const host::Settings &more)
 {
     host::Settings settings{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
@@ -71,6 +72,7 @@ const Model waitingModels[] = {
     {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", dataCaches, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", writeBuffer, BusyProgram(TranslatedProgram()), true},
+    {"QOR_Sarnv8-A_MP", bufferedCaches, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarn-A_MP", transactionsWith({}), BusyProgram(TranslatedTransactionalProgram(), true), true},
     {"QOR_Sarn-A_MP", transactionsWith({{"dcache-state_modelled", "1"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},
     {"QOR_Sarn-A_MP", transactionsWith({{"has_writebuffer", "1"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},

@@ -852,9 +852,8 @@ std::uint32_t AccessCodeWriter::lastOffset(const Shape &shape, bool isAligned)
 // For a page that has no host pointer as a whole: takes the pointer of the parts that the access touches, if they have the same one.
 void AccessCodeWriter::writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, StubLabels &labels)
 {
-    constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const std::uint32_t total = shape.size * shape.count;
-    const bool isInOnePart = isAligned && shape.count == 1 && total <= partSize;
+    const bool isInOnePart = isAligned && shape.count == 1 && total <= 1u << PartialPage::log2PartSize;
     code.mov(r11, memory(pageEntry, offsetof(Entry, taggedPage)));
     code.test(r11, r11);
     code.jump(HostCondition::Zero, labels.slow);
@@ -871,6 +870,13 @@ void AccessCodeWriter::writePartLookup(const Shape &shape, bool isAligned, CodeG
         code.cmp(memory(r11, offsetof(TaggedPage, tags)).as(8), 0);
         code.jump(HostCondition::NotEqual, labels.buffered);
     }
+    findParts(isInOnePart ? 1 : total, code, labels.notLent, labels.apart);
+}
+
+// Takes the pointer of the parts in which so many bytes lie. r11 points to the PartialPage. Changes rax.
+void AccessCodeWriter::findParts(std::uint32_t bytes, CodeGen &code, CGLabel &notLent, CGLabel &apart)
+{
+    constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const auto partAt = [&](std::uint32_t distance) {
         code.lea(eax, memory(pageOffset, static_cast<std::int32_t>(distance)));
         code.shr(eax, PartialPage::log2PartSize);
@@ -878,11 +884,11 @@ void AccessCodeWriter::writePartLookup(const Shape &shape, bool isAligned, CodeG
     };
     code.mov(hostPage, partAt(0));
     code.test(hostPage, hostPage);
-    code.jump(HostCondition::Zero, labels.notLent);
-    for (std::uint32_t checked = 0; !isInOnePart && checked < total - 1;) {
-        checked = std::min(checked + partSize, total - 1);
+    code.jump(HostCondition::Zero, notLent);
+    for (std::uint32_t checked = 0; checked < bytes - 1;) {
+        checked = std::min(checked + partSize, bytes - 1);
         code.cmp(hostPage, partAt(checked));
-        code.jump(HostCondition::NotEqual, labels.apart);
+        code.jump(HostCondition::NotEqual, apart);
     }
 }
 
@@ -899,8 +905,9 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
     if (total > mostBytes || shape.attributes & orders || shape.isExclusive())
         return code.jump(slow);
     static_assert(offsetof(WaitingStores, data) > offsetof(WaitingStores, waiting)); // 8 bytes read from "waiting" can go beyond its end
-    const HostRegister stores = rax, bits = r10;
-    const HostMemory waiting = memory(stores, r11, 1, offsetof(WaitingStores, waiting));
+    const HostRegister stores = rax, word = r10, bits = shape.isRead ? rcx : r11;
+    const HostMemory waiting = memory(stores, word, 1, offsetof(WaitingStores, waiting));
+    const auto allBytes = static_cast<std::int64_t>((std::uint64_t{1} << total) - 1);
     CGLabel found, inMemory;
     code.mov(stores, memory(r11, offsetof(BufferedPage, stores)));
     code.mov(hostPage, memory(r11, offsetof(BufferedPage, memory)));
@@ -908,18 +915,19 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
     code.test(stores, stores);
     code.jump(HostCondition::Zero, shape.isRead ? inMemory : slow);
     code.mov(ecx, pageOffset.as(4));
-    code.mov(r11d, pageOffset.as(4));
+    code.mov(word.as(4), pageOffset.as(4));
     code.and_(ecx, 7);
-    code.shr(r11d, 3);
-    code.mov(bits, static_cast<std::int64_t>((std::uint64_t{1} << total) - 1));
+    code.shr(word.as(4), 3);
     if (shape.isRead) {
-        code.mov(r11, waiting);
-        code.shrCl(r11);
-        code.and_(r11, bits);
+        code.mov(word, waiting);
+        code.shrCl(word);
+        code.mov(bits, allBytes);
+        code.and_(word, bits);
         code.jump(HostCondition::Zero, inMemory);
-        code.cmp(r11, bits);
+        code.cmp(word, bits);
         code.jump(HostCondition::NotEqual, slow);
     } else {
+        code.mov(bits, allBytes);
         code.shlCl(bits);
         code.or_(waiting, bits);
         code.mov(memory(stores, offsetof(WaitingStores, isUsed)).as(1), 1);
@@ -929,7 +937,11 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
     if (shape.isRead) {
         code.bind(inMemory);
         code.test(hostPage, hostPage);
+        code.jump(HostCondition::NotZero, found);
+        code.mov(r11, memory(r11, offsetof(BufferedPage, lines)));
+        code.test(r11, r11);
         code.jump(HostCondition::Zero, slow);
+        findParts(total, code, slow, slow);
     }
     code.bind(found); // with the carry flag clear
 }

@@ -156,6 +156,7 @@ private:
     static std::uint32_t lastOffset(const Shape &shape, bool isAligned);
     static HostMemory permissionFor(const Shape &shape);
     void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, StubLabels &labels);
+    void findParts(std::uint32_t bytes, CodeGen &code, CGLabel &notLent, CGLabel &apart);
     void writeBufferedLookup(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeLineRequest(const Shape &shape, CodeGen &code);
     void writeSlowPath(const Shape &shape, CodeGen &code);

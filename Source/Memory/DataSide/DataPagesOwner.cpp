@@ -65,13 +65,13 @@ void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
         known.ofProcess->drop(page);
 }
 
-// The table of cache lines that translated code accesses directly. Null if it knows whole pages instead, or none.
+// The table of cache lines that translated code accesses directly. Null if it knows whole pages instead, or none, as behind a write buffer.
 template <class A>
 const qx::DirectBlocks *DataPagesOwner<A>::getBlocks(bool isRead) const
 {
     const Known &known = isRead ? reads : writes;
     const qx::DirectBlocks *const blocks = known.table ? &known.table->blocks : known.ofProcess ? &known.ofProcess->blocks : nullptr;
-    return blocks && blocks->size() < DirectPageTable::pageSize ? blocks : nullptr;
+    return blocks && blocks->size() < DirectPageTable::pageSize && !memorySystem.delaysStores() ? blocks : nullptr;
 }
 
 static bool isPermitted(const qx::MemoryMapping &mapping, std::uint32_t access)
