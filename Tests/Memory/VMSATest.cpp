@@ -14,6 +14,8 @@
 
 #include <algorithm>
 #include <map>
+#include <random>
+#include <set>
 #include <string_view>
 
 namespace {
@@ -703,6 +705,61 @@ TEST(VMSATLB, HasPagesOfTwoIntermediateSpaces)
         auto *const entry = new TLBEntry(0, isNonSecure ? 12 : 21, 0, PhysicalSpace::Secure, TranslationRegime::El1Secure);
         entry->ipaNonSecure = isNonSecure;
         EXPECT_TRUE(tlb.insert(*entry));
+    }
+}
+
+// Random pages and random maintenance, on a TLB and on a plain list of its entries. How the TLB looks for entries depends on what else it has:
+// it must always end all that are meant, and no others.
+TEST(VMSATLB, EndsWhatMaintenanceMeans)
+{
+    using Request = TLBInvalidateRequest;
+    constexpr TranslationRegime regimes[] = {TranslationRegime::El1NonSecure, TranslationRegime::El1NonSecure, TranslationRegime::El1Secure};
+    constexpr std::int32_t asids[] = {1, 2, 257, TLBEntry::globalAsid};
+    constexpr std::uint32_t vmids[] = {1, 2, 17};
+    constexpr unsigned sizes[] = {12, 16, 21, 30};
+    constexpr Request::Match matches[] = {Request::Everything, Request::InputAddress, Request::InputAddress, Request::OutputAddress};
+    constexpr std::uint64_t memory = 0x3FFFFFFF;
+    std::mt19937 random(1);
+    const auto anyOf = [&](const auto &values) { return values[random() % std::size(values)]; };
+    const auto anyPage = [&] { return (random() % 2 ? ~std::uint64_t{0} << 39 : 0) | random() % 2 << 30 | random() % 4 << 21 | random() % 512 << 12; };
+    const auto meets = [](std::uint64_t base, std::uint64_t mask, std::uint64_t first, std::uint64_t last) { return base <= last && (base | mask) >= first; };
+
+    VMSATLB tlb(1 << 14, VMSATLB::Stage1);
+    std::set<const TLBEntry *> expected;
+    for (unsigned step = 1; step <= 8'000; ++step) {
+        const std::uint64_t page = anyPage();
+        auto *const entry = new TLBEntry(page, random() % 64 ? 12 : anyOf(sizes), page & memory, PhysicalSpace::NonSecure, anyOf(regimes));
+        entry->asid = anyOf(asids);
+        entry->vmid = anyOf(vmids);
+        if (random() % 16 == 0 && entry->sizeLog2 == 12) { // stage 2 divides a block
+            entry->s1Mask = (1 << 21) - 1;
+            entry->s1VaBase &= ~entry->s1Mask;
+        }
+        std::erase_if(expected, [&](const TLBEntry *each) {
+            return each->regime == entry->regime && each->asid == entry->asid && each->vmid == entry->vmid && meets(each->vaBase, each->vaMask, entry->vaBase, entry->vaBase | entry->vaMask);
+        });
+        tlb.insert(*entry);
+        expected.insert(entry);
+        if (step % 100)
+            continue;
+
+        Request request{.regime = anyOf(regimes), .match = anyOf(matches), .first = anyPage(), .asid = asids[random() % 3], .vmid = anyOf(vmids)};
+        const bool byAddress = request.match == Request::InputAddress, byMemory = request.match == Request::OutputAddress;
+        request.first &= byMemory ? memory : ~std::uint64_t{0};
+        request.last = request.first | ((std::uint64_t{1} << anyOf(sizes)) - 1);
+        request.byAsid = !byMemory && random() % 4;
+        request.byVmid = !byMemory && (byAddress || random() % 8);
+        std::erase_if(expected, [&](const TLBEntry *each) {
+            if (byMemory)
+                return meets(each->paBase, each->vaMask, request.first, request.last);
+            return each->regime == request.regime && (!request.byVmid || each->vmid == request.vmid)
+                   && (!request.byAsid || each->asid == request.asid || (byAddress && each->asid == TLBEntry::globalAsid))
+                   && (!byAddress || meets(each->s1VaBase, each->s1Mask, request.first, request.last));
+        });
+        tlb.invalidate(request);
+        std::set<const TLBEntry *> left;
+        tlb.forEachEntry([&](const TLBEntry &each) { left.insert(&each); });
+        ASSERT_EQ(left, expected) << "step " << step;
     }
 }
 

@@ -74,7 +74,8 @@ void SharedKernel::remove(const TLBEntry &entry)
 // Keeps the keys of entries for the current process's own memory, by which endTurn() finds them.
 void SharedKernel::noteUseByKernel(const TLBEntry &entry)
 {
-    if (used && entry.asid == static_cast<std::int32_t>(used->user) && !entry.sharedAs && used->usedOfUser.size() < roomForUsed)
+    const bool isOfUser = used && entry.regime == used->registers.regime && entry.asid == static_cast<std::int32_t>(used->user) && !entry.sharedAs;
+    if (isOfUser && used->usedOfUser.size() < roomForUsed)
         used->usedOfUser.push_back({entry.vaBase, entry.regime, entry.asid, entry.vmid});
 }
 
@@ -106,7 +107,7 @@ void SharedKernel::endTurn(Space &space)
 {
     const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfKernel(exceptionLevelOf(space.registers.regime)); };
     if (space.usedOfUser.size() == roomForUsed)
-        tlb.forEachOf(static_cast<std::int32_t>(space.user), end);
+        tlb.forEachOf(space.usedOfUser.front(), end);
     else
         for (const TLBLookupKey &key : space.usedOfUser)
             if (TLBEntry *const entry = tlb.lookup(key))

@@ -80,7 +80,7 @@ bool TLBEntry::isPossible() const
     const auto isMemory = [](const MemoryAttributes &memory) {
         return memory.type <= MemoryAttributes::Normal && memory.inner < 64 && memory.outer < 64 && memory.shareability <= MemoryAttributes::OuterShareable;
     };
-    return sizeLog2 >= smallestRegionLog2 && sizeLog2 < 64 && vaMask == ones(sizeLog2) && s1Mask < ones(64) && !(vaBase & vaMask) && !(paBase & vaMask)
+    return sizeLog2 >= smallestRegionLog2 && sizeLog2 < 64 && vaMask == ones(sizeLog2) && s1Mask < ones(63) && !(vaBase & vaMask) && !(paBase & vaMask)
            && regime <= TranslationRegime::El1Realm && pas <= PhysicalSpace::Realm && ipaPas <= PhysicalSpace::Realm && level >= -1 && level <= 3
            && stage2Level >= -1 && stage2Level <= 3 && ap < 8 && domain < 16 && s2MemAttr < 16 && s2Shareability < 4
            && (regionFault == ABT_PERM || regionFault == ABT_BACKGROUND || regionFault == ABT_TRANS) && isMemory(stage1) && isMemory(attributes);
