@@ -247,6 +247,8 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
     slots[index] = {&entry, entry.vaBase, space, static_cast<std::uint16_t>(entry.sizeLog2), 0, bucket};
     bucket = index;
     bySpace.add(listOf(space), index);
+    if (byOutput)
+        byOutput->add(outputListOf(entry), index);
     entry.owner = this;
     entry.slot = index;
     sizes[kindOf(space.asid)].add(entry.sizeLog2);
@@ -267,6 +269,8 @@ void VMSATLB::remove(TLBEntry &entry)
         place = &slots[*place].nextInBucket;
     *place = slot.nextInBucket;
     bySpace.remove(listOf(slot.space), entry.slot);
+    if (byOutput)
+        byOutput->remove(outputListOf(entry), entry.slot);
     lockedEntries -= slot.lockedPlace != 0;
     sizes[kindOf(slot.space.asid)].remove(entry.sizeLog2);
     smallPages[placeOfBlock(entry.vaBase, regionLog2)] -= entry.sizeLog2 < regionLog2;
@@ -323,6 +327,24 @@ template <typename Visit> void VMSATLB::forEachSlotMeant(const TLBInvalidateRequ
         forEachSlotWithin(space, first, last, visit);
 }
 
+// Visits the slots of all entries that may lead to a range of memory.
+template <typename Visit> void VMSATLB::forEachSlotLeadingTo(std::uint64_t first, std::uint64_t last, Visit &&visit)
+{
+    if (last >> regionLog2 != first >> regionLog2)
+        return forEachSlot(visit);
+    if (!byOutput) {
+        byOutput.emplace(outputRegions + 1);
+        forEachSlot([this](std::uint32_t index) { byOutput->add(outputListOf(*slots[index].entry), index); });
+    }
+    byOutput->forEach(first >> regionLog2 & (outputRegions - 1), visit);
+    byOutput->forEach(outputRegions, visit);
+}
+
+std::size_t VMSATLB::outputListOf(const TLBEntry &entry)
+{
+    return entry.sizeLog2 > regionLog2 ? outputRegions : entry.paBase >> regionLog2 & (outputRegions - 1);
+}
+
 void VMSATLB::invalidate(const TLBInvalidateRequest &request)
 {
     constexpr std::size_t usual = 32;
@@ -334,7 +356,9 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
     };
     const bool hasVmids = exceptionLevelOf(request.regime) == 1; // all other entries have VMID 0
     const Space space = spaceOf({0, request.regime, request.byAsid ? request.asid : anyAsid, hasVmids ? request.vmid : 0, role == Stage2 && request.ipaNonSecure});
-    if (request.match == TLBInvalidateRequest::OutputAddress || (hasVmids && !request.byVmid)) {
+    if (request.match == TLBInvalidateRequest::OutputAddress) {
+        forEachSlotLeadingTo(request.first, request.last, note);
+    } else if (hasVmids && !request.byVmid) {
         forEachSlot(note);
     } else if (request.match == TLBInvalidateRequest::InputAddress) {
         forEachSlotMeant(request, space, note);

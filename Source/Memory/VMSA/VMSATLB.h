@@ -8,6 +8,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class TLBCrossCheck;
@@ -170,6 +171,7 @@ private:
     template <typename Visit> void forEachSlotOf(const Space &space, Visit &&visit) const;
     template <typename Visit> void forEachSlotWithin(const Space &space, std::uint64_t first, std::uint64_t last, Visit &&visit) const;
     template <typename Visit> void forEachSlotMeant(const TLBInvalidateRequest &request, Space space, Visit &&visit) const;
+    template <typename Visit> void forEachSlotLeadingTo(std::uint64_t first, std::uint64_t last, Visit &&visit);
     bool matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const;
     bool makeRoomFor(const TLBEntry &entry);
     std::uint32_t takeSlot();
@@ -190,6 +192,11 @@ private:
     SlotLists bySpace;
     std::size_t firstListOf(const Space &space) const { return (static_cast<std::size_t>(space.regime) + 3 * space.vmid) % guests * listsOfGuest; }
     std::size_t listOf(const Space &space) const { return firstListOf(space) + (static_cast<std::uint32_t>(space.asid) & (listsOfGuest - 1)); }
+    // The slots by the region of memory that they lead to; several regions share a list. Only there once software has named memory in TLB
+    // maintenance, as it does for each page that gets another owner.
+    static constexpr std::size_t outputRegions = 1024;
+    std::optional<SlotLists> byOutput;
+    static std::size_t outputListOf(const TLBEntry &entry);
     // For each view of memory, a bit for each slot whose entry may have mappings there
     std::array<std::vector<std::uint64_t>, 16> mapped;
     std::vector<std::uint32_t> freeSlots;
