@@ -54,6 +54,8 @@ void SharedKernel::leave()
 
 void SharedKernel::add(TLBEntry &entry, const std::vector<WalkStep> &steps)
 {
+    if (used->gaps > used->pages.size() / 2)
+        closeGaps(*used);
     entry.sharedAs = current();
     entry.sharer = this;
     entry.placeAtSharer = static_cast<std::uint32_t>(used->pages.size());
@@ -65,10 +67,17 @@ void SharedKernel::add(TLBEntry &entry, const std::vector<WalkStep> &steps)
 
 void SharedKernel::remove(const TLBEntry &entry)
 {
-    std::vector<Page> &pages = spaces[static_cast<std::size_t>(TLBEntry::firstShared - entry.sharedAs)].pages;
-    pages.back().entry->placeAtSharer = entry.placeAtSharer;
-    pages[entry.placeAtSharer] = pages.back();
-    pages.pop_back();
+    Space &space = spaces[static_cast<std::size_t>(TLBEntry::firstShared - entry.sharedAs)];
+    space.pages[entry.placeAtSharer].entry = nullptr;
+    ++space.gaps;
+}
+
+void SharedKernel::closeGaps(Space &space)
+{
+    std::erase_if(space.pages, [](const Page &page) { return !page.entry; });
+    for (std::size_t place = 0; place < space.pages.size(); ++place)
+        space.pages[place].entry->placeAtSharer = static_cast<std::uint32_t>(place);
+    space.gaps = 0;
 }
 
 // Keeps the keys of entries for the current process's own memory, by which endTurn() finds them.
@@ -86,18 +95,17 @@ void SharedKernel::examine(Space &space, std::uint64_t known)
         std::ranges::for_each(spaces, [this](Space &each) { clear(each); });
     if (!std::ranges::all_of(space.tables, &WalkStep::isUnchanged))
         return clear(space);
-    for (std::size_t i = 0; i < space.pages.size();) {
-        if (const Page &page = space.pages[i]; page.number <= known || page.step.isUnchanged())
-            ++i;
-        else
-            page.entry->release(); // the last page moves to its place
-    }
+    for (auto page = std::ranges::upper_bound(space.pages, known, {}, &Page::number); page != space.pages.end(); ++page)
+        if (page->entry && !page->step.isUnchanged())
+            page->entry->release();
 }
 
 void SharedKernel::clear(Space &space)
 {
-    while (!space.pages.empty())
-        space.pages.back().entry->release();
+    for (const Page &page : space.pages)
+        if (page.entry)
+            page.entry->release();
+    closeGaps(space);
     space.tables.clear();
 }
 

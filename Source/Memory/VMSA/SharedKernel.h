@@ -58,7 +58,7 @@ public:
 private:
     struct Page {
         WalkStep step;
-        TLBEntry *entry;
+        TLBEntry *entry; // null once it has ended
         std::uint64_t number; // of the change that brought it
     };
     struct Space {
@@ -67,7 +67,8 @@ private:
         std::uint64_t changes = 0; // translations that have been added
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
         std::vector<WalkStep> tables; // descriptors that lead to other tables
-        std::vector<Page> pages;
+        std::vector<Page> pages; // in the order of their numbers
+        std::size_t gaps = 0; // pages without an entry
         std::uint32_t user = 0; // the ASID that has used it last
         std::vector<TLBLookupKey> usedOfUser; // entries of that ASID that the kernel has used; if full, any may have been
     };
@@ -76,6 +77,7 @@ private:
     Space &find(const Registers &registers);
     void examine(Space &space, std::uint64_t known);
     void clear(Space &space);
+    void closeGaps(Space &space);
     void endTurn(Space &space);
 
     VMSATLB &tlb;
