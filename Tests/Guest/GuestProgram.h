@@ -63,6 +63,21 @@ public:
         subtract(counter, counter, 8);
         branchUnlessZero(counter, loop);
     }
+    // Cores tell each other how far they are by words in memory. One waits until the word isn't 0; X8 and X9 change.
+    void waitFor(std::uint64_t place)
+    {
+        mov(9, place);
+        const std::uint64_t again = here();
+        load(8, 9);
+        branchIfZero(8, again);
+    }
+    // The other one stores a register there. X9 changes.
+    void publish(std::uint64_t place, unsigned rt)
+    {
+        mov(9, place);
+        store(rt, 9);
+        dsb();
+    }
     void eret() { word(0xD69F03E0); }
     void svc(unsigned comment) { word(0xD4000001 | comment << 5); }
     void hvc(unsigned comment) { word(0xD4000002 | comment << 5); }
