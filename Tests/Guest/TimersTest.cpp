@@ -55,6 +55,7 @@ TEST(Timers, TimerInterruptsWakeTheCore)
 // The machine connects the physical timer alone. Software can use others, too, but not wait for their interrupts.
 TEST(Timers, TellPlatformsThatACoreWaitsForThemInVain)
 {
+    ASSUMES(usual::access);
     constexpr SysRegEncoding cntvTval{3, 3, 14, 3, 0}, cntvCtl{3, 3, 14, 3, 1};
     constexpr std::uint32_t wfi = 0xD503207F;
     const struct {
