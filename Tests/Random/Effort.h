@@ -10,12 +10,10 @@ inline unsigned randomSetting(const char *name, unsigned usually)
     return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 0)) : usually;
 }
 
-// How many random cases a test tries. For a long search, set RANDOM_CASES in the environment.
-inline unsigned randomCases(unsigned usually) { return randomSetting("RANDOM_CASES", usually); }
-
-// The seeds of the random cases. RANDOM_SEED=N repeats the case with that seed, and the following ones if RANDOM_CASES is set, too.
+// The seeds of a test's random cases. For a long search, set RANDOM_CASES in the environment. RANDOM_SEED=N repeats the case with that seed,
+// and the following ones if RANDOM_CASES is set, too.
 inline auto randomSeeds(unsigned usually)
 {
     const unsigned first = randomSetting("RANDOM_SEED", 0);
-    return std::views::iota(first, first + randomCases(std::getenv("RANDOM_SEED") ? 1 : usually));
+    return std::views::iota(first, first + randomSetting("RANDOM_CASES", std::getenv("RANDOM_SEED") ? 1 : usually));
 }

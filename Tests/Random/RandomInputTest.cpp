@@ -64,8 +64,8 @@ TEST(RandomInput, ImagesAreLoadedOrRefused)
     host::Machine machine("QOR_Sarnv8-A_MP", withoutServices);
     AttachedDebugger debugger(machine);
     testing::internal::CaptureStdout(); // hides warnings about the images
-    for (unsigned seed = 0; seed < randomCases(400); ++seed) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
+    for (const unsigned seed : randomSeeds(400)) {
+        SCOPED_TRACE("RANDOM_SEED=" + std::to_string(seed));
         std::mt19937 random(seed);
         std::ofstream(file, std::ios::binary) << mutated(images[seed % std::size(images)], random);
         try {
@@ -91,15 +91,16 @@ TEST(RandomInput, CheckpointsOfCoresAreRestoredOrRefused)
     };
     ASSERT_TRUE(transfer(true));
     const std::string file = scratch.directory + "/core-root", right = contentsOf(file);
+    const auto seeds = randomSeeds(100);
     unsigned refused = 0;
-    for (unsigned seed = 0; seed < randomCases(100); ++seed) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
+    for (const unsigned seed : seeds) {
+        SCOPED_TRACE("RANDOM_SEED=" + std::to_string(seed));
         std::mt19937 random(seed);
         std::ofstream(file, std::ios::binary) << mutated(right, random);
         refused += !transfer(false);
         machine.run(1000);
     }
-    EXPECT_GT(refused, 0u);
+    EXPECT_GE(refused, seeds.size() / 100);
     std::ofstream(file, std::ios::binary) << right;
     EXPECT_TRUE(transfer(false));
 }
@@ -128,9 +129,10 @@ TEST(RandomInput, MessagesAreAnswered)
         default: return random() % 64;
         }
     };
+    const auto seeds = randomSeeds(3000);
     unsigned answered = 0;
-    for (unsigned seed = 0; seed < randomCases(3000); ++seed) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
+    for (const unsigned seed : seeds) {
+        SCOPED_TRACE("RANDOM_SEED=" + std::to_string(seed));
         std::mt19937 random(seed);
         const std::string &name = functions[random() % functions.size()];
         NuvioValue::Object arguments;
@@ -155,5 +157,5 @@ TEST(RandomInput, MessagesAreAnswered)
             machine.run(100);
         }
     }
-    EXPECT_GT(answered, 100u);
+    EXPECT_GE(answered, seeds.size() / 30);
 }
