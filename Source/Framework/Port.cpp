@@ -31,6 +31,12 @@ void callIfBound(PeerConnector<void()> &notifier)
     std::exit(1);
 }
 
+// Simulations on several threads share the null port, so it must never change: not even its notifiers are joined.
+bool isNull(const Port &port)
+{
+    return dynamic_cast<const NullPort *>(&port);
+}
+
 // The name of a port until a component publishes it
 const std::string *firstName()
 {
@@ -75,6 +81,8 @@ bool Port::connectTo(Connectable &other)
     Port *target = other.asPort();
     if (!target)
         return false;
+    if (isNull(*target))
+        return true;
     try {
         portConnectionChanging.connectTo(target->portConnectionChanging);
         portConnectionChanged.connectTo(target->portConnectionChanged);
@@ -115,6 +123,8 @@ bool Port::disconnectFrom(Connectable &other)
     Port *target = other.asPort();
     if (!target)
         return false;
+    if (isNull(*target))
+        return true;
     callIfBound(portConnectionChanging);
     for (auto *behaviour : behaviours)
         if (auto *counterpart = target->findBehaviour(behaviour->getName()))

@@ -43,7 +43,7 @@ private:
     std::string protocolName;
 };
 
-// Stands in for a port that doesn't exist: connecting it joins nothing.
+// Stands in for a port that doesn't exist: connecting it, or another port to it, joins nothing.
 class NullPort : public Port {
 public:
     // The only object, which the whole process shares.
@@ -51,6 +51,8 @@ public:
 
     bool connectTo(Connectable &) override { return false; }
     bool isCompatible(Connectable &) override { return false; }
+    bool disconnectFrom(Connectable &) override { return false; }
+    void disconnectAll() override {}
 };
 
 inline bool connectPorts(Port &source, Port &target)

@@ -243,6 +243,17 @@ TEST(Port, JoinsBehavioursOfOneNameBetweenItsNotifications)
     EXPECT_TRUE(source.a.isUnconnected());
 }
 
+TEST(Port, JoinsNothingToTheNullPortWhichSimulationsShare)
+{
+    Log log;
+    Listener heard{log, 'a'};
+    OneBehaviour first, second;
+    first.portConnectionChanged.addBehaviour<&Listener::hear>(&heard);
+    EXPECT_TRUE(kq::connectPorts(first, kq::NullPort::instance()));
+    EXPECT_TRUE(kq::connectPorts(second, kq::NullPort::instance()));
+    EXPECT_TRUE(second.portConnectionChanged.isUnconnected());
+}
+
 TEST(PortDeathTest, EndsTheProcessWhenBehavioursOfOneNameDontFit)
 {
     TwoBehaviours<kq::PeerConnector<void()>> source;
