@@ -6,6 +6,7 @@
 #include "RAS/ErrorRecord.h"
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
@@ -19,7 +20,7 @@ namespace {
 
 using kq::JSONValue;
 
-// Warnings that are only shown once in the process
+// Warnings that are only shown once in the process, in which simulations can run on several threads
 enum Once { FeatureFile, Timestamp, Critical, Injection, onceCount };
 
 class Warnings {
@@ -30,8 +31,8 @@ public:
     }
     void operator()(Once kind, const std::string &text) const
     {
-        static bool wasSaid[onceCount];
-        if (!std::exchange(wasSaid[kind], true))
+        static std::atomic<bool> wasSaid[onceCount];
+        if (!wasSaid[kind].exchange(true))
             warn(text);
     }
 

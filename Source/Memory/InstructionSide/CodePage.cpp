@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
@@ -388,9 +389,9 @@ void CodePage::acquireDirectAccess(std::uint64_t address)
 
 void CodePage::warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord &answer, qx::MemoryClient &core) const
 {
-    static bool hasWarnedOfNone = false, hasWarnedOfPart = false;
-    bool &hasWarned = answer.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
-    if (std::exchange(hasWarned, true))
+    static std::atomic<bool> hasWarnedOfNone = false, hasWarnedOfPart = false; // in simulations on any thread
+    std::atomic<bool> &hasWarned = answer.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
+    if (hasWarned.exchange(true))
         return;
     using Number = unsigned long long; // type for %llx
     char text[256];
