@@ -1,5 +1,8 @@
 #include "Framework/ClockSignal.h"
 
+#include "Framework/Component.h"
+#include "Framework/Scheduler.h"
+
 namespace kq {
 
 using v1_scheduler::FrequencySource;
@@ -13,6 +16,26 @@ ClockSignal::ClockSignal()
     registerBehaviour("setClock", setClock);
     getClock.addDefaultBehaviour<[](ClockSignal *) -> FrequencySource * { return nullptr; }>(this);
     setClock.addDefaultBehaviour<[](ClockSignal *, FrequencySource *) {}>(this);
+}
+
+std::string ClockSignal::findMistake()
+{
+    FrequencySource *const clock = getClock();
+    if (clock && clock->getValidFrequencyHz() >= 0)
+        return {};
+    return "Clock port " + getHierarchicalName()
+           + (clock ? " has no frequency: the chain of its clocks, " + std::string(clock->getPathName()) + ", needs a master clock" : " must be connected to a clock signal");
+}
+
+void ClockSignal::reportMistake()
+{
+    auto *const owner = dynamic_cast<Component *>(getParent());
+    if (!owner || isMistakeReported)
+        return;
+    const std::string mistake = findMistake();
+    isMistakeReported = !mistake.empty();
+    if (isMistakeReported)
+        owner->message(mistake, Component::Warning);
 }
 
 } // namespace kq

@@ -18,6 +18,14 @@ public:
     PeerConnector<std::uint64_t()> currentTicks; // since time 0, at the current rate
     PeerConnector<v1_scheduler::FrequencySource *()> getClock;
     PeerConnector<void(v1_scheduler::FrequencySource *)> setClock;
+
+    // What a platform has to connect before this clock can run; empty if it runs or has been stopped.
+    std::string findMistake();
+    // For whoever waits for the clock: says so, but only once.
+    void reportMistake();
+
+private:
+    bool isMistakeReported = false;
 };
 
 } // namespace kq

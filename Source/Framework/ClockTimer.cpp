@@ -86,7 +86,7 @@ void ClockTimerBase::start(std::uint64_t ticks)
         carryTicks = 0;
         pendingTicks = ticks;
         pending = true;
-        if (!source && !events->isMissingClockReported)
+        if (!events->isMissingClockReported && !(source && source->getValidFrequencyHz() >= 0))
             hostTimer->set(1); // a platform can still connect a clock until it runs
     } else {
         hostTimer->set(0);
@@ -96,8 +96,11 @@ void ClockTimerBase::start(std::uint64_t ticks)
 std::uint64_t ClockTimerBase::timerFired()
 {
     if (pending) {
-        if (!std::exchange(events->isMissingClockReported, true))
-            message(getHierarchicalName() + " can't count: connect its port \"clk_in\" to a clock", Warning);
+        events->isMissingClockReported = true;
+        // A timer inside another component has its clock from a port of that component, and the platform only knows that one.
+        auto *const peer = clkIn.getClock.getFirstPeer();
+        auto *const outer = peer ? dynamic_cast<ClockSignal *>(peer->getParent()) : nullptr;
+        (outer && outer->getParent() ? *outer : clkIn).reportMistake();
         return 0;
     }
     events->isSetAnew = false;

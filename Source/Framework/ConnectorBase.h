@@ -107,6 +107,8 @@ public:
     void disconnectAll() override;
     void dump() override;
     PeerConnectorBase *asPeerConnectorBase() override { return this; }
+    // The connector that was joined to this one first; null if there is none.
+    PeerConnectorBase *getFirstPeer() const { return peers.empty() ? nullptr : peers.front(); }
 
 protected:
     using ConnectorBase::ConnectorBase;

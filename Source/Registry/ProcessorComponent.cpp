@@ -205,7 +205,7 @@ void ProcessorComponent::terminate()
 {
     if (progress < Reset)
         messagef(Warning, "%s was never reset through its control port: its cores have executed nothing\n", getHierarchicalName().c_str());
-    else if (auto *const clock = clockOf(0).getClock(); progress == Reset && clock && clock->getFrequencyHz() == 0)
+    else if (auto *const clock = clockOf(0).getClock(); progress == Reset && clock && clock->getValidFrequencyHz() == 0)
         messagef(Warning, "Clock port %s has a clock of 0 Hz: the cores have executed nothing\n", clockOf(0).getHierarchicalName().c_str());
     for (auto &core : cores)
         core->terminate();
@@ -214,14 +214,11 @@ void ProcessorComponent::terminate()
 // Called at a reset: ends the simulation if no clock is connected.
 void ProcessorComponent::checkClockPort(kq::ClockSignal &port)
 {
-    const std::string name = port.getHierarchicalName();
-    auto *clock = port.getClock();
-    if (!clock)
-        messagef(Fatal, "Clock port %s must be connected to a clock signal\n", name.c_str());
-    else if (clock->getFrequencyHz() < 0)
-        messagef(Warning, "Clock port %s is connected to a clock signal of frequency %.12f less than 0Hz\n", name.c_str(), clock->getFrequencyHz());
-    else if (clock->getValidFrequencyHz() < 0)
-        messagef(Warning, "Clock port %s has no frequency: the chain of its clocks, %s, needs a master clock\n", name.c_str(), clock->getPathName());
+    auto *const clock = port.getClock();
+    if (clock && clock->getFrequencyHz() < 0)
+        messagef(Warning, "Clock port %s is connected to a clock signal of frequency %.12f less than 0Hz\n", port.getHierarchicalName().c_str(), clock->getFrequencyHz());
+    else if (const std::string mistake = port.findMistake(); !mistake.empty())
+        message(mistake + '\n', clock ? Warning : Fatal);
 }
 
 void ProcessorComponent::reportMissingInterrupt(const kq::Port &input, const char *parameter, std::uint32_t count)

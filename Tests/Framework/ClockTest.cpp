@@ -117,7 +117,7 @@ TEST_F(Clocks, TimerCallsBackUntilToldToStop)
         EXPECT_TRUE(timer.isSet());
         simulation.pass(50);
     }
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "WARNING: top.timer can't count: connect its port \"clk_in\" to a clock\n");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "WARNING: Clock port top.timer.clk_in must be connected to a clock signal\n");
     EXPECT_EQ(owner.calls, 0) << "without a clock the request waits";
     EXPECT_EQ(timer.remaining(), 30u);
 
@@ -133,6 +133,28 @@ TEST_F(Clocks, TimerCallsBackUntilToldToStop)
     simulation.pass(100);
     EXPECT_EQ(owner.calls, 3);
     EXPECT_FALSE(timer.isSet());
+}
+
+// A platform doesn't know the timers inside a component, but the port from which they have their clock.
+TEST_F(Clocks, TimersNameThePortThatLacksAClock)
+{
+    kq::Component component("top:component", &simulation);
+    kq::ClockSignal port;
+    component.publishPeerPort("refclk", port);
+    Divider withoutMaster("top:divider", &simulation);
+    const struct { kq::Port &clock; const char *message; } cases[] = {
+        {port, "WARNING: Clock port top.component.refclk must be connected to a clock signal\n"},
+        {port, ""}, // once is enough
+        {withoutMaster.clkOut(), "WARNING: Clock port top.divider.clk_out has no frequency: the chain of its clocks, <unconnected>/top.divider, needs a master clock\n"},
+    };
+    for (const auto &test : cases) {
+        kq::ClockTimer timer("top:component.timer", &simulation);
+        kq::connectPorts(test.clock, timer.findPort("clk_in"));
+        testing::internal::CaptureStdout();
+        timer.set(30);
+        simulation.pass(50);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), test.message);
+    }
 }
 
 TEST_F(Clocks, LongIntervalsEndInOneCall)

@@ -27,6 +27,7 @@ void SysTickTimer::connectClocks(kq::ClockSignal &coreClock, kq::ClockSignal &re
 {
     coreCounter.connectClock(coreClock);
     referenceCounter.connectClock(reference);
+    referenceClock = &reference;
 }
 
 void SysTickTimer::reset()
@@ -50,6 +51,8 @@ void SysTickTimer::start()
     running = true;
     period = held ? 0 : std::uint64_t{reload} + 1;
     zeroCount = now(source()) + (held ? held : period);
+    if (!(control & CoreClock) && referenceClock)
+        referenceClock->reportMistake(); // the platform needn't connect it until software counts it
     update();
 }
 

@@ -54,6 +54,7 @@ private:
     CoreStateM &core;
     const std::uint32_t exception;
     CounterComponent coreCounter, referenceCounter;
+    kq::ClockSignal *referenceClock = nullptr;
     std::uint32_t control = 0;
     std::uint32_t reload = 0;
     std::uint32_t calibration = 0;
