@@ -168,7 +168,7 @@ TEST_F(CheckpointFiles, ThatDontFitAreRefusedWithTheReason)
     std::filesystem::remove(file);
     component.messages.clear();
     EXPECT_FALSE(component.restore(directory));
-    EXPECT_EQ(component.messages, "Error: Failed to read stream\n");
+    EXPECT_EQ(component.messages, "Error: Failed to read stream root\n");
     EXPECT_FALSE(component.save(directory + "/nowhere"));
 }
 

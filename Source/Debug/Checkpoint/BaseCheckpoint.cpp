@@ -136,7 +136,7 @@ std::unique_ptr<BaseCheckpoint::Document> BaseCheckpoint::open(const char *name)
     }
     std::stringstream text;
     if (!readStreamInto(*streams, name, text))
-        throw JSONValue::SerializationException("Failed to read stream");
+        throw JSONValue::SerializationException("Failed to read stream " + std::string(name));
     std::string errors;
     std::optional<JSONValue> value = kq::parseJSON(text, &errors);
     if (!value || !errors.empty()) {
