@@ -157,9 +157,12 @@ std::uint8_t *BusSlave::ownStorage(std::uint64_t address)
 
 AddressRange BusSlave::rangeTo(std::uint64_t start, std::uint64_t end)
 {
-    if (end < start)
-        messagef(Warning, "%s: the range from 0x%" PRIx64 " to 0x%" PRIx64 " ends before it begins, and has no effect: give its end, not its size",
-                 getHierarchicalName().c_str(), start, end);
+    // No platform wants all of a range but its last byte.
+    const bool lacksLastByte = start % 4 == 0 && end % 4 == 3 && end != ~std::uint64_t{0};
+    const char *const mistake = end < start ? "ends before it begins, and has no effect: give its end, not its size"
+                              : lacksLastByte ? "lacks its last byte: give the first address after the range as its end" : nullptr;
+    if (mistake && !std::exchange(isWrongRangeReported, true))
+        messagef(Warning, "%s: the range from 0x%" PRIx64 " to 0x%" PRIx64 " %s", getHierarchicalName().c_str(), start, end, mistake);
     if (end <= start)
         return {};
     return {start, end == ~std::uint64_t{0} ? end : end - 1};

@@ -84,7 +84,7 @@ private:
     PageGroups<std::unique_ptr<MemoryPage>, 1024> pages; // made at the first access, from the modes, regions and storage above
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
-    bool isMissingDeviceReported = false;
+    bool isMissingDeviceReported = false, isWrongRangeReported = false;
     LegacyTransactionForwarder forwarder; // for masters that send whole transactions and open no channels
 };
 

@@ -92,14 +92,24 @@ TEST_F(BusSlaveTest, ModesDecideWhatBecomesOfAnAccess)
     EXPECT_EQ(master.read32(0x10fc), 0x03020106u);
 }
 
-TEST_F(BusSlaveTest, ReportsRangesThatEndBeforeTheyBegin)
+TEST(BusSlaveControl, ReportsRangesWithAWrongEnd)
 {
-    testing::internal::CaptureStdout();
-    ram.memoryControl.setAccess(0x4000, 0x4000, accessType::ReadWrite, accessMode::Error);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "nothing is a range, too";
-    testing::internal::CaptureStdout();
-    ram.memoryControl.setAccess(0x4000, 0x1000, accessType::ReadWrite, accessMode::Error);
-    EXPECT_NE(testing::internal::GetCapturedStdout().find("the range from 0x4000 to 0x1000 ends before it begins"), std::string::npos);
+    const struct { std::uint64_t start, end; const char *mistake; } cases[] = {
+        {0x4000, 0x1000, "ends before it begins"},
+        {0x4000, 0x4fff, "lacks its last byte"},
+        {0x4000, 0x4000, nullptr}, // nothing is a range, too
+        {0x4000, ~std::uint64_t{0}, nullptr},
+        {0x4003, 0x4004, nullptr},
+    };
+    for (const auto &test : cases) {
+        BusSlave slave("slave", nullptr, 0, 2);
+        BusSlaveControl control;
+        kq::connectPorts(control, slave.findPort("control"));
+        testing::internal::CaptureStdout();
+        control.setAccess(test.start, test.end, accessType::ReadWrite, accessMode::Error);
+        const std::string text = testing::internal::GetCapturedStdout();
+        EXPECT_TRUE(test.mistake ? text.find(test.mistake) != text.npos : text.empty()) << std::hex << test.end << ": " << text;
+    }
 }
 
 TEST_F(BusSlaveTest, ChangingTheModeWithdrawsDirectAccess)

@@ -214,7 +214,7 @@ TEST(GuestCaches, FaultsNameTheLineThatIsRefused)
         program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", settings);
         program.loadInto(machine);
-        ramOf(machine).setAccess(buffer + 64, buffer + 127, qx::accessType::Read, qx::accessMode::Error);
+        ramOf(machine).setAccess(buffer + 64, buffer + 128, qx::accessType::Read, qx::accessMode::Error);
         EXPECT_EQ(machine.run(100'000).exitCode, 64) << settings.size();
     }
 }

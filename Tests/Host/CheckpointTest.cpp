@@ -1938,7 +1938,7 @@ TEST(Checkpoint, PlatformsSaveAllTheirMemoriesAndDevices)
             : slave("memory", &simulation, 0, 3)
         {
             kq::connectPorts(contents, slave.findPort("control"));
-            contents.setAccess(0, 0xFFFF, qx::accessType::ReadWrite, qx::accessMode::Memory);
+            contents.setAccess(0, 0x10000, qx::accessType::ReadWrite, qx::accessMode::Memory);
         }
 
         qx::BusSlave slave;
