@@ -189,6 +189,7 @@ void BusSlave::setFillPattern(std::uint32_t low, std::uint32_t high)
 void BusSlave::setAccess(std::uint64_t start, std::uint64_t end, accessType type, accessMode mode)
 {
     const AddressRange range = rangeTo(start, end);
+    hasMemory |= mode == accessMode::Memory && !range.empty();
     if (type != accessType::Write)
         readModes.set(range, mode);
     if (type != accessType::Read)
@@ -293,10 +294,11 @@ void BusSlave::noteReset()
 }
 
 // Only once: a program can repeat such accesses for ever.
-void BusSlave::reportMissingDevice(std::uint64_t address)
+void BusSlave::reportMissing(std::uint64_t address, bool hasDevice)
 {
-    if (!std::exchange(isMissingDeviceReported, true))
-        messagef(Warning, "%s has no device for the access to 0x%" PRIx64 ": connect its port \"device\", or say by setAccess what lies there",
+    if (!std::exchange(isMissingReported, true))
+        messagef(Warning, hasDevice ? "%s has no memory, and its device refuses the code at 0x%" PRIx64 ": say by setAccess where memory lies"
+                                    : "%s has neither memory nor a device at 0x%" PRIx64 ": say by setAccess where memory lies, or connect its port \"device\"",
                  getHierarchicalName().c_str(), address);
 }
 

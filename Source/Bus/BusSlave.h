@@ -63,7 +63,7 @@ private:
     void configure(const slave_config_t *newConfig) { config = *newConfig; }
     void revokePrefetch(AddressRange range); // called by the device, to end direct access to its memory
     void noteReset(); // ends requests in progress; memory keeps its contents
-    void reportMissingDevice(std::uint64_t address);
+    void reportMissing(std::uint64_t address, bool hasDevice); // nothing answers an access
 
     Bus bus;
     Device device;
@@ -84,7 +84,8 @@ private:
     PageGroups<std::unique_ptr<MemoryPage>, 1024> pages; // made at the first access, from the modes, regions and storage above
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
-    bool isMissingDeviceReported = false, isWrongRangeReported = false;
+    bool hasMemory = false; // setAccess has said where
+    bool isMissingReported = false, isWrongRangeReported = false;
     LegacyTransactionForwarder forwarder; // for masters that send whole transactions and open no channels
 };
 

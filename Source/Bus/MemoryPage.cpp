@@ -299,11 +299,12 @@ Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, Transa
     const auto call = [&](TransactionRecord &beat, std::uint64_t beatAddress) {
         const bool debug = attributes.attributes & MemoryAttributes::Debug;
         const auto ask = [&](auto &behaviour) {
-            if (!behaviour.isUnconnected())
-                return behaviour({beatAddress, &beat, &attributes});
-            if (!debug) // debuggers may look at any address
-                slave.reportMissingDevice(beatAddress);
-            return Tx_Result::SlaveError;
+            const bool hasDevice = !behaviour.isUnconnected();
+            const Tx_Result result = hasDevice ? behaviour({beatAddress, &beat, &attributes}) : Tx_Result::SlaveError;
+            const bool needsMemory = !slave.hasMemory && attributes.attributes & MemoryAttributes::Instruction;
+            if (result != Tx_Result::Ok && !debug && (!hasDevice || needsMemory)) // debuggers may look at any address
+                slave.reportMissing(beatAddress, hasDevice);
+            return result;
         };
         if constexpr (isRead<Access>)
             return ask(debug ? slave.device.debugRead : slave.device.read);

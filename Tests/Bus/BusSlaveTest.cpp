@@ -216,7 +216,7 @@ TEST_F(BusSlaveTest, RefusesWhatNoDeviceServes)
     EXPECT_EQ(reader.access<AccessRead>(0x40, &value, 2), Tx_Result::SlaveError);
     EXPECT_EQ(reader.access<AccessWrite>(0x44, &value, 2), Tx_Result::SlaveError);
     const std::string text = testing::internal::GetCapturedStdout();
-    EXPECT_NE(text.find("slave has no device for the access to 0x40"), std::string::npos) << text;
+    EXPECT_NE(text.find("slave has neither memory nor a device at 0x40"), std::string::npos) << text;
     EXPECT_EQ(text.find("0x44"), std::string::npos) << "once is enough";
 }
 

@@ -659,6 +659,34 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceWhileACoreWaits)
     EXPECT_EQ(joined.platform.read(answer), 2u);
 }
 
+// Each message names what the platform has forgotten, and comes once.
+TEST(ClustersOfAPlatform, SayWhatTheyMiss)
+{
+    constexpr std::uint32_t sysTick = MProfileProgram::systemControl + 0x10, counts = 1, interrupts = 2;
+    MProfileProgram program;
+    program.write(sysTick + 4, 1000);
+    program.write(sysTick, counts);
+    program.write(sysTick, counts | interrupts);
+    program.code({0xE7FE}); // b .
+    const struct { const char *model; std::uint64_t memorySize; bool hasDevice; const char *message; } cases[] = {
+        {"QOR_Sarnv8-A_MP", 0, false, "slave has neither memory nor a device at 0x0: say by setAccess where memory lies, or connect its port \"device\"\n"},
+        {"QOR_Sarnv8-A_MP", 0, true, "slave has no memory, and its device refuses the code at 0x0: say by setAccess where memory lies\n"},
+        {"QOR_Sarnv8M", 0x100000, false, "Clock port QOR_Sarnv8M.stclk must be connected to a clock signal\n"},
+    };
+    for (const auto &test : cases) {
+        testing::internal::CaptureStdout();
+        Platform platform(test.memorySize);
+        qx::Device device;
+        device.read.addBehaviour<[](qx::Device *, qx::ReadTransaction) { return qx::Tx_Result::SlaveError; }>(&device);
+        if (test.hasDevice)
+            kq::connectPorts(platform.slave.findPort("device"), device);
+        kq::Component &cluster = platform.add(test.model, {});
+        kq::connectPorts(cluster.findPort(test.memorySize ? "qxbus_m" : "qxbus_m0"), platform.slave.findPort("qxbus_s"));
+        platform.start(program, 1e-4);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), std::string("WARNING: ") + test.message);
+    }
+}
+
 // A platform can number its clusters by an input, too. Their cores have other numbers on the bus from the next reset on.
 TEST(ClustersOfAPlatform, CanBeNumberedByAnInput)
 {

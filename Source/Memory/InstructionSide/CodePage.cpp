@@ -380,21 +380,22 @@ void CodePage::acquireDirectAccess(std::uint64_t address)
     }
     if (!core)
         return;
-    warnOfSlowCode(address, record, *core);
+    noteSlowCode(address, record);
     if (unwatched.writeHost) {
+        cache.warnOfSlowCode();
         core->message("Aborting simulation due to useless DMI", kq::Component::Fatal);
         std::abort();
     }
 }
 
-void CodePage::warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord &answer, qx::MemoryClient &core) const
+void CodePage::noteSlowCode(std::uint64_t address, const qx::TransactionRecord &answer) const
 {
     static std::atomic<bool> hasWarnedOfNone = false, hasWarnedOfPart = false; // in simulations on any thread
     std::atomic<bool> &hasWarned = answer.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
-    if (hasWarned.exchange(true))
+    if (hasWarned)
         return;
     using Number = unsigned long long; // type for %llx
-    char text[256];
+    char text[400];
     if (answer.hasGrant()) {
         std::snprintf(text, sizeof text, "I-side given unusable DMI at 0x%08llx. Performance will be compromised.\n"
                                          "     revoke-read-prefetch-on-write=%d, prefetch=[%08llx, %08llx], host_pointer=%p, write-denied=%d\n",
@@ -402,11 +403,9 @@ void CodePage::warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord
     } else {
         constexpr const char *spaces[] = {"Secure", "Non-Secure", "Root", "Realm"};
         const bool isExtended = attributes.attributes & qx::MemoryAttributes::ExtendedSecurity, isNonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
-        std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx (PA = %s-%08llx). Simulation performance will be reduced.",
+        std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx (PA = %s-%08llx). Simulation performance will be reduced."
+                                         " DMI is direct access to host memory: a BusSlave gives it where setAccess says accessMode::Memory.",
                       Number{address}, spaces[2 * isExtended + isNonSecure], Number{identity.physicalBase + address % pageSize});
     }
-    if (kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_VALIDATION").value_or("")).value_or(false))
-        std::fprintf(stderr, "QOR Core Model: WARNING - %s\n", text);
-    else
-        core.message(text, 0);
+    cache.slowCode = {text, &hasWarned};
 }

@@ -12,9 +12,6 @@
 #include <vector>
 
 class InstructionSide;
-namespace qx {
-class MemoryClient;
-}
 
 // A page of guest code (1 KiB) with what was translated from it. Instructions are read from a copy of the page; when memory may have
 // changed, it is compared with the copy before the code is used again.
@@ -92,7 +89,7 @@ private:
     void observe(qx::MemoryMapping &newMapping, std::uint64_t address);
     void mappingInvalidated(qx::MemoryMapping *old) override;
     void acquireDirectAccess(std::uint64_t address); // the address is that of the fetch
-    void warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord &answer, qx::MemoryClient &core) const;
+    void noteSlowCode(std::uint64_t address, const qx::TransactionRecord &answer) const;
     bool readInPieces(std::uint64_t address);
     bool readRest();
     bool read(std::size_t first, std::size_t end, std::uint8_t *present);

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -219,10 +220,24 @@ bool InstructionSide::fetchOverBus(FetchRequest &request)
     record.data = reinterpret_cast<std::uint8_t *>(&request.value);
     record.setLog2Size(request.size);
     const qx::Tx_Result result = access(mapping->getOutputAddress(request.address), record, attributes);
-    if (result == qx::Tx_Result::Ok)
+    if (result == qx::Tx_Result::Ok) {
+        warnOfSlowCode();
         return true;
+    }
+    slowCode = {};
     if (mapping->handleBusResponse(request.address, qx::ReadAccess, static_cast<std::uint32_t>(result)))
         return false;
     request.value = mapping->getAbortFillData(); // a filler, which the core executes until the imprecise abort arrives
     return true;
+}
+
+void InstructionSide::warnOfSlowCode()
+{
+    const auto warning = std::exchange(slowCode, {});
+    if (!warning.hasWarned || warning.hasWarned->exchange(true))
+        return;
+    if (kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_VALIDATION").value_or("")).value_or(false))
+        std::fprintf(stderr, "QOR Core Model: WARNING - %s\n", warning.text.c_str());
+    else
+        memory.coreCallback()->message(warning.text.c_str(), 0);
 }

@@ -6,9 +6,11 @@
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/InstructionSide/ObsolescenceTest.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -97,6 +99,7 @@ private:
     // Reads memory. isFollowed, if given, is set to whether the cache notes later changes of what was read.
     qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, bool *isFollowed = nullptr);
     bool fetchOverBus(FetchRequest &request);
+    void warnOfSlowCode();
 
     CoreMemory &memory;
     const bool seesOwnStores;
@@ -109,6 +112,12 @@ private:
     // All pages, by physical address / page size.
     std::unordered_multimap<std::uint64_t, CodePage *> pagesByPhysicalNumber;
     std::vector<std::pair<std::uint64_t, std::uint64_t>> pagesWithBreakpoints; // first and last page of each range where breakpoints were set
+    // The warning that code can't be read directly. It only comes once that code could be fetched in another way: if not, memory is missing
+    // there, and the bus says so.
+    struct {
+        std::string text;
+        std::atomic<bool> *hasWarned = nullptr; // null: there is nothing to say
+    } slowCode;
     std::vector<CodePage *> unwatchedPages; // nobody reports their changes: a synchronisation makes them suspect
     const qx::ChangeLog *changes = nullptr;  // the log of the first cache from which code was read; code in other caches isn't followed
     std::uint64_t changesHeard = 0;          // length of the log at the last synchronisation
