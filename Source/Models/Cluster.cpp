@@ -493,6 +493,7 @@ void Cluster::interconnectHook()
         model->getMemory().connect(getClockInPort());
     for (const auto &unit : units)
         unit->interconnect(getClockInPort());
+    domain.comparisonChanged();
 }
 
 // Gives software access to the hits and misses of the level 3 cache, and to its partitioning: groups of ways belong to schemes, and each

@@ -11,6 +11,7 @@
 #include "Core/Component/CacheSwitch.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Debug/ComponentTraces.h"
 #include "EnvironmentSetting.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/KQControlProtocol.h"
@@ -502,6 +503,40 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceForTheirDomain)
         second.run(150);
         first.run();
         EXPECT_EQ(second.run().exitCode, test.isHeard ? dataAbort : 1) << test.rule;
+    }
+}
+
+// The first cluster uses a page as Normal memory, and the second one as a device. A tool listens to the first one.
+TEST(ClustersOfAPlatform, WarnOfMemoryThatAnotherOneUsesDifferently)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t page = 0x200000, device = 1 << 2, hasRead = 0x30000, ofSecond = 0x4000;
+    for (const bool differs : {false, true}) {
+        P program;
+        program.set(mairEL1, 0x04FF);
+        program.isb();
+        program.data(P::level2, page | P::memory | (differs ? device : 0));
+        program.mov(7, 1);
+        program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
+        program.extract(1, 1, 8, 8);
+        program.branchUnlessZero(1, ofSecond);
+        program.publish(hasRead, 7);
+        program.branch(program.here());
+        program.at(ofSecond);
+        program.waitFor(hasRead);
+        program.mov(9, P::gigabyte);
+        program.load(5, 9);
+        program.branch(program.here());
+
+        Platform platform(0x1000000);
+        for (const char *const number : {"0", "1"})
+            kq::connectPorts(platform.add("QOR_Sarnv8-A_MP", {{"CLUSTER_ID", number}}).findPort("qxbus_m0"), platform.slave.findPort("qxbus_s"));
+        std::string log;
+        kq::ComponentTrace &traces = tracesOf(*platform.clusters.front(), "QOR_Sarnv8-A_MP.cpu0");
+        const host::TraceListener listener(*traces.FindTraceSource("ArchMsg.Warning.memory_attributes_mismatch"),
+                                           [&](const host::TraceEvent &event) { log += std::to_string(event.number("PADDR")) + ' ' + std::to_string(event.number("TYPE2")) + ' '; });
+        platform.start(program, 1e-4);
+        EXPECT_EQ(log, differs ? std::to_string(page) + " 1 " : "");
     }
 }
 

@@ -70,16 +70,17 @@ auto InnerShareableDomain::findClusters()
            | std::views::filter([](const InnerShareableDomain *cluster) { return cluster; });
 }
 
-void InnerShareableDomain::codeWasReplaced()
+std::vector<VMSA *> InnerShareableDomain::findAllCores()
 {
-    renewCode();
-    for (InnerShareableDomain *const other : findClusters())
-        other->renewCode();
+    std::vector<VMSA *> all = cores;
+    for (const InnerShareableDomain *const other : findClusters())
+        all.insert(all.end(), other->cores.begin(), other->cores.end());
+    return all;
 }
 
-void InnerShareableDomain::renewCode()
+void InnerShareableDomain::codeWasReplaced()
 {
-    for (VMSA *const core : cores) {
+    for (VMSA *const core : findAllCores()) {
         core->coreMemoryChanged();
         core->getInstructionSide()->synchronize();
     }
@@ -150,14 +151,15 @@ void InnerShareableDomain::allowFarAtomics(bool areAllowed)
 
 void InnerShareableDomain::broadcastUse(const AttributeConflicts::Use &use)
 {
-    for (VMSA *const core : cores)
+    for (VMSA *const core : findAllCores())
         core->compareAttributes(use);
 }
 
 void InnerShareableDomain::comparisonChanged()
 {
-    const bool isWanted = std::ranges::any_of(cores, &VMSA::comparesAttributes);
-    for (VMSA *const core : cores)
+    const std::vector<VMSA *> all = findAllCores();
+    const bool isWanted = std::ranges::any_of(all, &VMSA::comparesAttributes);
+    for (VMSA *const core : all)
         core->reportUse(isWanted);
 }
 

@@ -28,9 +28,9 @@ public:
     void join(VMSA &core);
     // Tells all cores but the source.
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
-    // Tells all cores, including the one that uses the memory.
+    // Tells all cores, including the one that uses the memory, and those of other clusters.
     void broadcastUse(const AttributeConflicts::Use &use);
-    // A core begins or ceases to compare the attributes by which cores use memory.
+    // A core begins or ceases to compare the attributes by which cores use memory, or the platform has connected the clusters.
     void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
     // A debugger has changed code: all cores, also those of other clusters, run the new code without a synchronisation.
@@ -63,12 +63,12 @@ public:
 private:
     void handle(const DVM::Message &message) override;
     auto findClusters(); // others that maintenance reaches
+    std::vector<VMSA *> findAllCores(); // also those of other clusters
     bool hasCaches() const;
     void listenersChanged();
     // For all cores but the source
     void invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source);
     void invalidateInstructions(const DVM::InstructionInvalidate &message);
-    void renewCode();
 
     // The reservation of one core: a block of 64 bytes
     struct Reservation {
