@@ -2167,7 +2167,7 @@ TEST(RProfile8, HasAMasterPortForEachCore)
         int heard = 0;
     } device;
     device.addSlavePort(device.port);
-    host::Machine machine("QOR_PravoLurvox2", {{"icache-state_modelled", "1"}});
+    host::Machine machine("QOR_PravoLurvox2", {});
     kq::Signal tellsOthers;
     for (const char *const domain : {"broadcastinner", "broadcastouter"})
         kq::connectPorts(tellsOthers, machine.getModel().findPort(domain));

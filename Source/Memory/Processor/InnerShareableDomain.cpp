@@ -99,7 +99,10 @@ bool InnerShareableDomain::areThereOthers()
 
 bool InnerShareableDomain::isHeardOutside()
 {
-    return isBusWatched || std::ranges::any_of(findClusters(), &InnerShareableDomain::hasCaches);
+    return isBusWatched || std::ranges::any_of(findOthers(), [](const Node *other) {
+        const auto *const cluster = dynamic_cast<const InnerShareableDomain *>(other);
+        return !cluster || cluster->hasCaches();
+    });
 }
 
 bool InnerShareableDomain::hasCaches() const

@@ -37,7 +37,8 @@ public:
     void codeWasReplaced();
     bool reachesOthers(std::uint32_t shareability) override;
     bool areThereOthers() override;
-    // Whether maintenance matters outside the cluster: others have modelled caches, or tools watch the bus. Translated code depends on it.
+    // Whether maintenance matters outside the cluster: other clusters have modelled caches, devices hear of it, or tools watch the bus.
+    // Translated code depends on it.
     bool isHeardOutside();
     // Called when this cluster's caches begin to be modelled.
     void cachesModelled();
