@@ -14,7 +14,9 @@
 
 #include <gtest/gtest.h>
 
-
+#include <list>
+#include <map>
+#include <string>
 
 namespace {
 
@@ -541,6 +543,23 @@ TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
         return each.getCore().getState().asCoreStateRuvel()->x[9];
     };
     EXPECT_EQ(failuresOf(restored), failuresOf(machine));
+}
+
+TEST(Transactions, TellThatTheyHaveEndedBeforeTheyGiveRegistersBack)
+{
+    TransactionalProgram program;
+    program.start(5);
+    program.branchUnlessZero(5, program.here());
+    program.cancel(0);
+    MachineWithLongTurns machine;
+    program.loadInto(machine);
+    std::string seen;
+    std::list<host::TraceListener> listeners;
+    for (const char *const event : {"Cancelled", "NestingLevelChanged", "RestoreStart", "RestoreEnd"})
+        listeners.emplace_back(*machine.getCore().getTraceRegistry().FindTraceSource((std::string("ArchMsg.Info.SpeculativeExecution") + event).c_str()),
+                               [&seen, event](const host::TraceEvent &) { seen += std::string(event) + ' '; });
+    machine.run(1000);
+    EXPECT_EQ(seen, "NestingLevelChanged Cancelled NestingLevelChanged RestoreStart RestoreEnd ");
 }
 
 // There is room for one line that is read and one that is written. The event counts failures by too many writes, but not those by too many

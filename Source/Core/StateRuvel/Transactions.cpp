@@ -84,9 +84,14 @@ void Transactions::serialize(cp::SerializationInterface &serializer)
 
 void Transactions::setDepth(std::uint8_t depth, const char *reason)
 {
-    const std::uint8_t before = std::exchange(core.transactionDepth, depth);
+    const std::uint8_t before = core.transactionDepth;
+    changeDepth(depth);
     levelChanged.fire(before, depth, reason);
-    if (before && depth)
+}
+
+void Transactions::changeDepth(std::uint8_t depth)
+{
+    if (std::exchange(core.transactionDepth, depth) && depth)
         return;
     if (monitor) // counters can be set to count only in transactions
         monitor->contextChanged();
@@ -245,6 +250,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
 {
     if (reason)
         failed.fire(cause);
+    levelChanged.fire(core.transactionDepth, 0, reason ? reason : "TCANCEL");
     countFailure(cause);
     if (core.branchRecords)
         core.branchRecords->transactionFailed();
@@ -252,7 +258,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
     restoreRegisters();
     if (monitor)
         monitor->transactionFails();
-    setDepth(0, reason ? reason : "TCANCEL");
+    changeDepth(0);
     setResult(resultRegister, cause);
     core.pc = behindStart;
     if (core.getRunState() == CoreRunState::StandbyWfe) // the core sleeps by a WFE in the transaction, which is undone, too

@@ -68,6 +68,7 @@ private:
     void saveRegisters();
     void restoreRegisters();
     void setDepth(std::uint8_t depth, const char *reason);
+    void changeDepth(std::uint8_t depth); // without telling tools
     void countFailure(std::uint64_t cause);
 
     CoreStateRuvel &core;
