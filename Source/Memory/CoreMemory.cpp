@@ -72,7 +72,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
 {
     instructionSide->selectView(contextKey());
     if (features.tmeImplementationType)
-        transaction = std::make_unique<TransactionLog>(features.transactions);
+        transaction = std::make_unique<TransactionLog>(features);
     physicalBusMaster.setObserver(exclusiveMonitor.get());
     exclusiveMonitor->onLoss = [this, reason = showsExclusivePairs() ? EventSource::MicroArchitecture : EventSource::GlobalMonitor] {
         if (coreState)

@@ -17,30 +17,44 @@ void TransactionLog::begin()
     tags.clear();
     read.clear();
     written.clear();
+    hasAccessed = false;
     failure = NoFailure;
 }
 
 bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes)
 {
     constexpr std::uint64_t granule = 64;
+    const TransactionFeatures &limits = features.transactions;
     const bool isGuaranteed = attributes.isCacheable() && attributes.shareability != MemoryAttributes::NonShareable;
     if (failure)
         return false;
     if (!attributes.isNormal()) // what happens to a device can't be undone
         giveUp(Implementation, "Device Memory access");
-    else if (features.needsGuaranteedMemory && !isGuaranteed)
+    else if (limits.needsGuaranteedMemory && !isGuaranteed)
         giveUp(Implementation, "Normal memory(non cacheable or non shareable) access");
-    else if (random() % 100 < features.failingAccesses)
-        giveUp(Implementation, "Random failure");
-    const std::uint32_t limit = isStore ? features.writeSetSize : features.readSetSize;
-    if (limit) {
+    else
+        failByChance("Random failure");
+    const std::uint32_t limit = isStore ? limits.writeSetSize : limits.readSetSize;
+    if (limit && !failure) {
         std::set<std::uint64_t> &granules = isStore ? written : read;
         for (std::uint64_t number = physical / granule; number <= (physical + size - 1) / granule; ++number)
             granules.insert(number);
         if (granules.size() > (limit + granule - 1) / granule)
             giveUp(SetsAreFull, isStore ? "WSET" : "RSET");
     }
-    return failure == NoFailure;
+    return hasAccessed = failure == NoFailure;
+}
+
+void TransactionLog::noteCommit()
+{
+    if (hasAccessed && !failure)
+        failByChance("TCOMMIT failed");
+}
+
+void TransactionLog::failByChance(const char *why)
+{
+    if (random() % 100 < features.transactions.failingAccesses)
+        giveUp(Implementation | (features.tmeImpFailuresCanRetry ? Retry : NoFailure), why);
 }
 
 void TransactionLog::giveUp(std::uint64_t cause, const char *why)
@@ -59,7 +73,7 @@ void TransactionLog::undo()
 
 void TransactionLog::serialize(cp::SerializationInterface &serializer)
 {
-    if (features.failingAccesses)
+    if (features.transactions.failingAccesses)
         kq::generatorField(serializer, "failing_accesses", random);
 }
 
@@ -83,6 +97,7 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
         if (!serializer.is_saving())
             stores.put(store.address, &store.contents, store.size, store.attributes);
     });
+    cp::laterField(serializer, "has_accessed", hasAccessed);
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
     elementsField<std::uint64_t>(serializer, "granules_read", read, granule);
     elementsField<std::uint64_t>(serializer, "granules_written", written, granule);

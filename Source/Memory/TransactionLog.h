@@ -8,7 +8,7 @@
 #include <vector>
 
 struct MemoryAttributes;
-struct TransactionFeatures;
+struct CoreFeatures;
 namespace cp {
 class SerializationInterface;
 }
@@ -17,17 +17,19 @@ class SerializationInterface;
 // fail.
 class TransactionLog {
 public:
-    explicit TransactionLog(const TransactionFeatures &features)
+    explicit TransactionLog(const CoreFeatures &features)
         : features(features)
     {
     }
 
     // As TSTART reports them
-    enum Failure : std::uint64_t { NoFailure = 0, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
+    enum Failure : std::uint64_t { NoFailure = 0, Retry = 1 << 15, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
 
     void begin();
     // To be called before each access. False when the transaction fails.
     bool noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes);
+    // To be called before the outermost commit, which can fail by chance, too.
+    void noteCommit();
     // Forgets what the transaction has stored, and makes its next access and its commit fail.
     void giveUp(std::uint64_t cause, const char *why);
     void undo();
@@ -49,7 +51,10 @@ public:
     void serializeOpen(cp::SerializationInterface &serializer);
 
 private:
-    const TransactionFeatures &features;
+    void failByChance(const char *why);
+
+    const CoreFeatures &features;
+    bool hasAccessed = false;
     std::set<std::uint64_t> read, written; // numbers of 64-byte granules
     std::minstd_rand random;
 };

@@ -562,6 +562,32 @@ TEST(Transactions, TellThatTheyHaveEndedBeforeTheyGiveRegistersBack)
     EXPECT_EQ(seen, "NestingLevelChanged Cancelled NestingLevelChanged RestoreStart RestoreEnd ");
 }
 
+// Half of all loads fail, and half of all commits behind the others.
+TEST(Transactions, FailByChanceUpToTheirEnd)
+{
+    constexpr std::uint64_t implementation = 1 << 18, retry = 1 << 15;
+    for (const bool canRetry : {false, true}) {
+        TransactionalProgram program;
+        const std::uint64_t again = program.here();
+        program.start(5);
+        program.branchUnlessZero(5, again);
+        program.load(6, 4);
+        program.commit();
+        program.branch(again);
+        MachineWithLongTurns machine({{"tme_random-memory-access-fail-chance", "50"}, {"tme_imp-failures-can-retry", canRetry ? "1" : "0"}});
+        program.loadInto(machine);
+        std::map<std::string, unsigned> ends;
+        const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Info.SpeculativeExecutionNestingLevelChanged"),
+                                          [&](const host::TraceEvent &event) { ends[event.text("REASON")] += event.number("NEW") == 0; });
+        const host::TraceListener failures(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Info.SpeculativeExecutionFailed"),
+                                           [&](const host::TraceEvent &event) { EXPECT_EQ(event.number("REASON"), implementation | (canRetry ? retry : 0)); });
+        machine.run(900);
+        EXPECT_GT(ends["Random failure"], 50u);
+        EXPECT_GT(ends["TCOMMIT failed"], 20u);
+        EXPECT_GT(ends["TCOMMIT"], 20u);
+    }
+}
+
 // There is room for one line that is read and one that is written. The event counts failures by too many writes, but not those by too many
 // reads.
 TEST(Transactions, TellWhichAccessesWereTooMany)
