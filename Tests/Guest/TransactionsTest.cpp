@@ -588,6 +588,45 @@ TEST(Transactions, FailByChanceUpToTheirEnd)
     }
 }
 
+// Once TCR_EL1.NFD0 is set, no table is read for a transaction of an application. The page has to be in the TLB already.
+TEST(Transactions, CanHaveToFindTheirPagesInTheTlb)
+{
+    constexpr std::uint64_t readWrite = 1 << 6, megabytes = 1 << 21, noWalks = 1ull << 53, ofApplications = 1ull << 52;
+    for (const bool isSet : {false, true}) {
+        TransactionalProgram program;
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory | readWrite);
+        program.data(TranslatedProgram::level2 + 8, TranslatedProgram::memory | readWrite | megabytes);
+        program.mrs(5, tcrEL1);
+        program.mov(6, isSet ? noWalks : 0);
+        program.add(5, 5, 6);
+        program.msr(tcrEL1, 5);
+        program.mrs(5, sctlrEL1);
+        program.mov(6, ofApplications);
+        program.add(5, 5, 6);
+        program.msr(sctlrEL1, 5);
+        program.forgetTranslations();
+        program.set(elrEL1, TranslatedProgram::gigabyte + codeEL0);
+        program.set(spsrEL1, el0);
+        program.eret();
+        program.at(vectorsEL1 + fromLowerLevel);
+        program.exit(7);
+        program.at(codeEL0);
+        program.mov(4, TranslatedProgram::gigabyte + megabytes);
+        program.mov(7, 0);
+        const std::uint64_t again = program.here();
+        program.start(5);
+        const std::uint64_t check = program.here();
+        program.branchIfZero(5, check + 16);
+        program.addConstant(7, 7, 1); // counts failures
+        program.load(6, 4);
+        program.branch(again);
+        program.load(6, 4);
+        program.commit();
+        program.svc(0);
+        EXPECT_EQ(outcome(program), std::to_string(isSet));
+    }
+}
+
 // There is room for one line that is read and one that is written. The event counts failures by too many writes, but not those by too many
 // reads.
 TEST(Transactions, TellWhichAccessesWereTooMany)

@@ -179,6 +179,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         }
         if (entry)
             entry->release();
+        else if (stage1Enabled && request.isOfTransaction && registers.selectRange(request.address).nfd)
+            return new TLBEntry(FaultInfo(ABT_TRANS, 1, 0));
         // Only misses take time. The core finds most pages without the TLB, and a restored core has to look for more of them there.
         if (!request.debug)
             time += latencies.tlb;

@@ -39,6 +39,7 @@ struct TranslationRequest {
     bool stage1Only = false; // address translation instructions
     bool intermediate = false; // the address has been through stage 1
     std::uint16_t intermediateAttributes = 0; // see CoreMemory::BufferOwner
+    bool isOfTransaction = false; // of an application: see WalkRangeParameters::nfd
 };
 
 // Turns virtual addresses into TLB entries: finds them in a TLB, or walks the tables of the guest.

@@ -333,6 +333,7 @@ void TranslationRegisters::deriveRange(unsigned index)
     range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && hasBit(tcr, layout.hd);
     range.hierarchicalPermissionsDisabled = configuration.hierarchicalPermissionDisables && hasBit(tcr, layout.hpd[index]);
     range.e0pd = configuration.e0pd && hasHighRange && hasBit(tcr, 55 + index);
+    range.nfd = configuration.hasTransactionalMemory && hasHighRange && hasBit(tcr, 53 + index);
 }
 
 } // namespace vmsa

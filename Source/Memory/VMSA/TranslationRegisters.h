@@ -44,6 +44,7 @@ struct WalkRangeParameters {
     bool hwDirty = false;
     bool hierarchicalPermissionsDisabled = false;
     bool e0pd = false; // unprivileged accesses fault
+    bool nfd = false; // those of a transaction do unless the page is in the TLB
     TopByte dataTopByte = TopByte::Keep;
     TopByte fetchTopByte = TopByte::Keep;
 

@@ -747,7 +747,8 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
             .debug = request.debug,
             .noHardwareUpdate = request.debug && !request.intermediateAttributes,
             .intermediate = request.intermediate,
-            .intermediateAttributes = request.intermediateAttributes};
+            .intermediateAttributes = request.intermediateAttributes,
+            .isOfTransaction = request.inTransaction && !request.isPrivileged()};
 }
 
 VMSAInvalidMemoryMapping *VMSA::invalidMapping(const MappingRequest &request)
