@@ -183,19 +183,20 @@ Tx_Result QXBusExclusiveMonitor::interceptWrite(std::uint64_t address, Transacti
     if (next.getArgument() == Exclusive)
         return storeExclusively(access, record, next);
 
+    const bool isStore = record.count || record.requestKind == storeIsDone;
     bool isInReservedPage = false;
     for (Reservation &reservation : reservations) {
         if (!reservation.isHeld || AddressRange::page(reservation.address) != AddressRange::page(address) || (matchesSpace && reservation.space != access.space))
             continue;
         isInReservedPage = true;
-        const std::uint64_t last = address + std::max<std::uint64_t>(record.length(), 1) - 1;
+        const std::uint64_t last = address + std::max<std::uint64_t>({record.length(), record.beatSize(), 1}) - 1;
         const bool isHit = reservation.address <= last && address <= reservation.address + granuleSize() - 1;
         const bool isOwn = reservation.masterId == access.masterId;
-        if (record.count && isHit && (!matchesWidthOfStores || reservation.log2Width == access.log2Width) && (!isOwn || endsOnOwnStore))
+        if (isStore && isHit && (!matchesWidthOfStores || reservation.log2Width == access.log2Width) && (!isOwn || endsOnOwnStore))
             end(reservation, isOwn ? Reason::StoreOfSame : Reason::StoreOfOther);
     }
     const Tx_Result result = passOn(address, record, next, !isInReservedPage);
-    if (isInReservedPage && record.count)
+    if (isInReservedPage && isStore)
         access.trace(accessTrace, Store, record, result);
     return result;
 }

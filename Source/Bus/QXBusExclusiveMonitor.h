@@ -27,6 +27,9 @@ public:
     // To be called when "qxbus_m" was connected to something else.
     void wayChanged();
 
+    // Monitors don't see the writes of debuggers. A core that has stored in that way sends a write of this kind, but without data.
+    static constexpr TransactionKind storeIsDone = TransactionKind::DebugWrite;
+
     struct Reservation {
         bool isHeld = false;
         std::uint8_t space = 0; // 0 Secure, 1 Non-secure, 2 root, 3 realm

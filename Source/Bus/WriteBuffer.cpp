@@ -169,8 +169,8 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
 {
     const MemoryAttributes attributes = next.getAttributes();
     const bool isWhole = record.atomic || record.accelerator;
-    if (!record.count && !isWhole) // a question about memory
-        return next.forward(address, record);
+    if (!record.count && !isWhole) // a question about memory, which may get direct access to it
+        return next.forward(address, record, record.coherence & ACE::Preload && !isDevice(attributes));
     if (attributes.attributes & MemoryAttributes::Debug) { // a debugger's write also changes the stores that wait
         if (const auto found = pages.find(keyOf(address, attributes)); found != pages.end())
             std::memcpy(&found->second.stores.data[address % pageSize], record.data, record.length());

@@ -2,6 +2,8 @@
 
 #include "Bus/AcceleratorAtomicPayload.h"
 #include "Bus/MemoryClient.h"
+#include "Bus/QXBusExclusiveMonitor.h"
+#include "Bus/SnoopRequest.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreState.h"
@@ -684,32 +686,40 @@ void CoreMemory::endTransaction(bool isCommitted)
 }
 
 // Makes the stores of a transaction while nobody else runs. The host's memory takes them at once. Where other memory or modelled caches could
-// let others run, they are made as those of a debugger.
+// let others run, they are made as those of a debugger, of which monitors of exclusive accesses are told afterwards.
 void CoreMemory::commitStores()
 {
+    using Store = qx::PrivateStores::Store;
+    const auto write = [this](Store &store, const qx::MemoryAttributes &attributes, const qx::TransactionRecord &kind = {}) {
+        for (;;) {
+            qx::TransactionRecord record = kind;
+            record.data = reinterpret_cast<std::uint8_t *>(&store.contents);
+            record.setLog2Size(store.size);
+            if (const qx::Tx_Result result = accessPhysical<qx::AccessWrite>(store.address, record, attributes); result != qx::Tx_Result::ResetOccurred)
+                return result;
+        }
+    };
+    std::vector<Store> untold;
     qx::AddressRange page;
     bool isTakenAtOnce = false;
-    for (qx::PrivateStores::Store &store : transaction->stores.list()) {
+    for (Store &store : transaction->stores.list()) {
         if (!page.contains(store.address)) {
             page = qx::AddressRange::page(store.address);
-            isTakenAtOnce = !caches.modelsDataCaches && physicalBusMaster.isHostMemory<qx::AccessRead>(store.address, store.attributes, true);
+            isTakenAtOnce = !caches.modelsDataCaches && physicalBusMaster.isHostMemory<qx::AccessWrite>(store.address, store.attributes, true);
         }
-        const auto write = [&](const qx::MemoryAttributes &attributes) {
-            for (;;) {
-                qx::TransactionRecord record;
-                record.data = reinterpret_cast<std::uint8_t *>(&store.contents);
-                record.setLog2Size(store.size);
-                if (const qx::Tx_Result result = accessPhysical<qx::AccessWrite>(store.address, record, attributes); result != qx::Tx_Result::ResetOccurred)
-                    return result;
-            }
-        };
         qx::MemoryAttributes ofDebugger = store.attributes;
         ofDebugger.attributes |= qx::MemoryAttributes::Debug;
-        if (!isTakenAtOnce && write(ofDebugger) == qx::Tx_Result::Ok)
-            continue;
-        if (const qx::Tx_Result result = write(store.attributes); result != qx::Tx_Result::Ok)
+        if (!isTakenAtOnce && write(store, ofDebugger) == qx::Tx_Result::Ok)
+            untold.push_back(store);
+        else if (const qx::Tx_Result result = write(store, store.attributes); result != qx::Tx_Result::Ok)
             storeWasRefused(store.address, result);
     }
+    qx::TransactionRecord told;
+    told.count = 0;
+    told.requestKind = qx::QXBusExclusiveMonitor::storeIsDone;
+    told.coherence = ACE::Preload; // caches pass it on
+    for (Store &store : untold)
+        write(store, store.attributes, told);
     completeStores();
 }
 

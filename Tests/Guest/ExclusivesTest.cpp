@@ -11,6 +11,7 @@
 #include "Framework/ParameterMap.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/PlatformMonitor.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Registry/ParameterCompletion.h"
@@ -316,17 +317,10 @@ TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
     program.awaitStore(10);
     program.storeExclusive(6, 5, 9);
     program.exit(6);
-    const TargetInfoRegistryObject &kind = *TargetInfoRegistry::findByName("QXBusExclusiveMonitor");
     for (const bool isTakenOver : {false, true}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {});
-        kq::ParameterMap parameters = completeParameters(kind, "QXBusExclusiveMonitor", {{"number_of_monitors", "1"}}, "monitor");
-        const auto monitor = kind.create(machine.getModel().getSimulationContext(), "monitor", parameters);
-        CoreMemory &memory = *machine.getCore().getState().memory;
-        BusWatcher rest(memory, [](const BusWatcher::Read &) {});
-        memory.getBusPort(true)->disconnectAll();
-        memory.getBusPort(true)->connectTo(monitor->findPort("qxbus_s"));
-        monitor->findPort("qxbus_m").connectTo(rest.bus);
-        qx::TestMaster other(monitor->findPort("qxbus_s"));
+        const PlatformMonitor monitor(machine);
+        qx::TestMaster &other = *monitor.other;
         program.loadInto(machine);
 
         EXPECT_NE(machine.run(10'000).end, host::Machine::Result::Exited);

@@ -37,7 +37,7 @@ public:
         kq::connectPorts(slaveOf(*machine).findPort("device"), port);
         for (const std::uint64_t address : addresses) {
             const std::uint64_t page = address & ~0xFFFull;
-            ramOf(*machine).setAccess(page, page + 0x1000, qx::accessType::ReadWrite, qx::accessMode::Device);
+            ramOf(*machine).setAccess(page, page + 0x1000, isReadDirectly ? qx::accessType::Write : qx::accessType::ReadWrite, qx::accessMode::Device);
         }
     }
     void advance(std::uint64_t ticks) { platform->advance(ticks); }
@@ -51,6 +51,7 @@ public:
     kq::SchedulerInterfaceForComponents *platform = nullptr;
     std::function<void()> wait;
     bool readsEarly = false, writesLate = false;
+    bool isReadDirectly = false; // only writes are slow, and come here
 
 private:
     static bool isExclusive(const qx::MemoryAttributes &attributes) { return attributes.attributes & qx::MemoryAttributes::Exclusive; }

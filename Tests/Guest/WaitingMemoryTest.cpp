@@ -9,6 +9,7 @@
 #include "Framework/KQControlProtocol.h"
 #include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/PlatformMonitor.h"
 #include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Variations.h"
@@ -467,15 +468,44 @@ TEST(WaitingMemory, ShowsNobodyHalfATransaction)
         program.store(7, 11);
         program.dsb();
         program.branch(ofOther);
+        for (const bool isReadDirectly : {false, true}) {
+            WaitingMemory memory;
+            memory.isReadDirectly = isReadDirectly;
+            host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
+            memory.wait = [&, hasWaited = false]() mutable {
+                if (*ramOf(machine).getReadStorage(first, nullptr) && !std::exchange(hasWaited, true))
+                    memory.advance(10'000'000);
+            };
+            program.loadInto(machine);
+            memory.serve(machine, {first});
+            EXPECT_EQ(machine.run(1'000'000).exitCode, 1 + 2 * 1) << nameOf(way) << isReadDirectly;
+        }
+    }
+}
+
+// Another master reserves what a transaction then replaces. The platform's monitor sees that, whether memory takes the store at once or not.
+TEST(WaitingMemory, LosesReservationsToTransactions)
+{
+    for (const bool isSlow : {false, true}) {
+        TranslatedTransactionalProgram program;
+        program.mov(9, slow);
+        const std::uint64_t again = program.here();
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, again);
+        program.store(9, 9);
+        program.word(0xD503307F); // TCOMMIT
+        program.exit(5);
         WaitingMemory memory;
-        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
-        memory.wait = [&, hasWaited = false]() mutable {
-            if (*ramOf(machine).getReadStorage(first, nullptr) && !std::exchange(hasWaited, true))
-                memory.advance(10'000'000);
-        };
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, {{"NUM_CORES", "1"}}));
+        const PlatformMonitor monitor(machine);
         program.loadInto(machine);
-        memory.serve(machine, {first});
-        EXPECT_EQ(machine.run(1'000'000).exitCode, 1 + 2 * 1) << nameOf(way);
+        if (isSlow)
+            memory.serve(machine, {slow});
+        std::uint64_t value = 0;
+        monitor.other->attributes.attributes = qx::MemoryAttributes::Exclusive | qx::MemoryAttributes::NonSecure;
+        EXPECT_EQ(monitor.other->access<qx::AccessRead>(slow, &value, 3), qx::Tx_Result::Ok);
+        EXPECT_EQ(machine.run(10'000).exitCode, 0);
+        EXPECT_EQ(monitor.other->access<qx::AccessWrite>(slow, &value, 3), qx::Tx_Result::ExclusiveAbort) << isSlow;
     }
 }
 
