@@ -209,7 +209,7 @@ private:
             const std::uint64_t pc = runner.state.getCurrentPC();
             const bool isElsewhere = pc - runner.addressOf(Code) < Data * pageSize && pc - runner.entry >= 2 * runner.code.size();
             if (runner.watchesCode)
-                runner.isOutcomeOpen |= isElsewhere || !runner.isCodeIntact();
+                runner.isOutcomeOpen |= isElsewhere || !runner.isCodeIntact() || runner.isAtCommit(pc);
         }
         void end() override {}
         SequenceRunner &runner;
@@ -241,6 +241,13 @@ private:
     void write(std::uint64_t address, const Units &units)
     {
         forEachPiece(address, units.size(), [&](std::uint64_t place, std::size_t first, std::size_t count) { physical.write(place, &units[first], 2, static_cast<std::uint32_t>(count)); });
+    }
+
+    // Without a transaction, only a sequence that jumps past its own end gets there.
+    bool isAtCommit(std::uint64_t pc) const
+    {
+        const std::uint64_t unit = (pc - entry) / 2;
+        return setting.hasTransactions && unit + 1 < code.size() && code[unit] == 0x307F && code[unit + 1] == 0xD503;
     }
 
     EachAlone eachAlone{*this};
