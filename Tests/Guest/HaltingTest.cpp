@@ -15,6 +15,7 @@
 #include "Guest/Pravo32Kernel.h"
 #include "Guest/WarningLog.h"
 #include "Host/SavedFiles.h"
+#include "Random/BusyProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -782,6 +783,37 @@ TEST(Halting, StepsThatAreDueCanComeBeforeCaughtExceptions)
             debugger.restart();
             EXPECT_EQ(debugger.status(), isCatchFirst ? otherwise : ifStepsComeFirst) << event << isCatchFirst;
         }
+}
+
+// The core halts in the middle of a transaction, which fails. So the program goes on behind the beginning.
+TEST(Halting, EndsTransactions)
+{
+    constexpr std::uint64_t failed = 0x3000;
+    constexpr std::uint32_t byDebugger = 1 << 22;
+    TranslatedTransactionalProgram program;
+    program.mov(3, 7);
+    program.word(0xD5233065); // TSTART X5
+    program.branchUnlessZero(5, failed);
+    program.countDown(3, 50);
+    program.word(0xD503307F); // TCOMMIT
+    program.exit(3);
+    program.at(failed);
+    program.branch(failed);
+    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}});
+    machine.setSliceLength(1000);
+    program.loadInto(machine);
+    ExternalDebugger debugger(machine);
+    const host::TraceListener begins(*machine.getCore().getTraceRegistry().FindTraceSource("INST"), [&](const host::TraceEvent &) {
+        if (debugger.core.transactionDepth && debugger.core.x[3] == 40)
+            debugger.block.debug.setInput(Input::HaltRequest, true);
+    });
+    machine.run(1000);
+    EXPECT_EQ(debugger.status(), byRequest);
+    EXPECT_EQ(debugger.core.x[3], 7u);
+    EXPECT_EQ(debugger.core.x[5], byDebugger);
+    debugger.block.debug.setInput(Input::HaltRequest, false);
+    debugger.restart();
+    EXPECT_EQ(debugger.core.getCurrentPC(), failed);
 }
 
 // A debugger can't start a step in the name of software that doesn't step.

@@ -6,6 +6,7 @@
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/CoreMemory.h"
@@ -354,6 +355,8 @@ static std::optional<EventSource> endOfWaits(DebugEvent event)
 void V8DebugBackend::halt(DebugEvent event)
 {
     constexpr std::uint8_t hitExceptionCatch = 16;
+    if (core.transactionDepth) // the program goes on behind its TSTART
+        core.transactions->fail(Transactions::Debug, "Other");
     if (const std::optional<EventSource> source = endOfWaits(event)) {
         core.signalWfiWakeup(static_cast<std::uint32_t>(*source));
         core.sendEvent(*source);
