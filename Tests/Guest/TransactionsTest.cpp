@@ -193,31 +193,45 @@ TEST(Transactions, LeaveNothingBehindWhenTheyFail)
     }
 }
 
-TEST(Transactions, TellThatAWatchpointEndedThem)
+TEST(Transactions, TellWhichDebugEventEndedThem)
 {
-    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorDebug{2, 0, 0, 2, 2}, watchValue{2, 0, 0, 0, 6}, watchControl{2, 0, 0, 0, 7};
-    constexpr std::uint64_t debugsKernel = 1 << 13 | 1 << 15, haltsCore = 1 << 14, allAccesses = 1 | 3 << 1 | 3 << 3 | 0xFF << 5;
-    for (const std::uint64_t kind : {debugsKernel, haltsCore}) { // neither debug event is taken within a transaction
-        TransactionalProgram program;
-        program.set(osLock, 1);
-        program.set(monitorDebug, kind);
-        program.set(osLock, 0);
-        program.set(watchValue, place + 8);
-        program.set(watchControl, allAccesses);
-        program.word(0xD50348FF); // msr daifclr, #8
-        program.isb();
-        program.start(5);
-        const std::uint64_t check = program.here();
-        program.branchIfZero(5, check + 0x100);
-        program.exitBehindFailure(22);
-        program.at(check + 0x100);
-        program.mov(3, 99);
-        program.store(3, 4);
-        program.addConstant(7, 4, 8);
-        program.load(7, 7);
-        program.exit(3);
-        EXPECT_EQ(outcome(program, {{"enable_debug_auth_signals_config", "0"}}), std::to_string(5 + 7 + 128)) << kind;
-    }
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorDebug{2, 0, 0, 2, 2};
+    constexpr std::uint64_t debugsKernel = 1 << 13 | 1 << 15, haltsCore = 1 << 14, behindStart = 0x3000;
+    const struct {
+        const char *reason;
+        SysRegEncoding value, control;
+        std::uint64_t address, settings;
+    } points[] = {
+        {"Hardware watchpoint", {2, 0, 0, 0, 6}, {2, 0, 0, 0, 7}, place + 8, 1 | 3 << 1 | 3 << 3 | 0xFF << 5},
+        {"Hardware breakpoint", {2, 0, 0, 0, 4}, {2, 0, 0, 0, 5}, behindStart + 8, 1 | 3 << 1 | 0xF << 5},
+    };
+    for (const auto &point : points)
+        for (const std::uint64_t kind : {debugsKernel, haltsCore}) { // neither debug event is taken within a transaction
+            TransactionalProgram program;
+            program.set(osLock, 1);
+            program.set(monitorDebug, kind);
+            program.set(osLock, 0);
+            program.set(point.value, point.address);
+            program.set(point.control, point.settings);
+            program.word(0xD50348FF); // msr daifclr, #8
+            program.isb();
+            program.start(5);
+            program.branchIfZero(5, behindStart);
+            program.exitBehindFailure(22);
+            program.at(behindStart);
+            program.mov(3, 99);
+            program.store(3, 4);
+            program.addConstant(7, 4, 8);
+            program.load(7, 7);
+            program.exit(3);
+            MachineWithLongTurns machine(host::Settings{{"enable_debug_auth_signals_config", "0"}});
+            program.loadInto(machine);
+            std::string reason;
+            const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Info.SpeculativeExecutionNestingLevelChanged"),
+                                              [&](const host::TraceEvent &event) { reason = event.text("REASON"); });
+            EXPECT_EQ(machine.run(1000).exitCode, 5 + 7 + 128) << point.reason << kind;
+            EXPECT_EQ(reason, point.reason) << kind;
+        }
 }
 
 // Each core reads a counter and writes it back, one higher: none of 2,000 is lost, though a turn ends in between now and then.

@@ -272,8 +272,10 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
 void Transactions::failByException(bool isDebugEvent)
 {
     const TransactionLog &log = *core.memory->getTransaction();
+    if (!log.failure && isDebugEvent)
+        return fail(Debug, core.memory->faultInfo().isData ? "Hardware watchpoint" : "Hardware breakpoint");
     if (!log.failure)
-        return fail(isDebugEvent || core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
+        return fail(core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
     if (std::string_view(log.reason) == "WSET") // the write set is full
         core.events.add(CountedEvent::TransactionStoredTooMuch);
     fail(log.failure, log.reason);
