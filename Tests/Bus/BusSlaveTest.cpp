@@ -220,6 +220,29 @@ TEST_F(BusSlaveTest, RefusesWhatNoDeviceServes)
     EXPECT_EQ(text.find("0x44"), std::string::npos) << "once is enough";
 }
 
+TEST_F(BusSlaveTest, ReportsRefusedCodeWhereThereIsNoMemory)
+{
+    const struct { Tx_Result answer; std::uint32_t kind; bool isReported; } cases[] = {
+        {Tx_Result::SlaveError, MemoryAttributes::Instruction, true},
+        {Tx_Result::SlaveError, 0, false}, // a device may refuse data
+        {Tx_Result::NotReady, MemoryAttributes::Instruction, false}, // the core tries again
+        {Tx_Result::NoTransfer, MemoryAttributes::Instruction, false},
+    };
+    for (const auto &test : cases) {
+        BusSlave slave("slave", nullptr, 0, 2);
+        qx::Device device;
+        Tx_Result answer = test.answer;
+        device.read.addBehaviour<[](Tx_Result *answer, ReadTransaction) { return *answer; }>(&answer);
+        slave.findPort("device").connectTo(device);
+        TestMaster reader(slave.findPort("qxbus_s"));
+        reader.attributes.attributes = test.kind;
+        std::uint32_t value = 0;
+        testing::internal::CaptureStdout();
+        reader.access<AccessRead>(0x40, &value, 2);
+        EXPECT_EQ(testing::internal::GetCapturedStdout().find("refuses the code at 0x40") != std::string::npos, test.isReported) << static_cast<int>(answer);
+    }
+}
+
 TEST_F(BusSlaveTest, RegionsAreListedFromTheTop)
 {
     master.write32(0x1000, 1);
