@@ -503,6 +503,37 @@ TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
     EXPECT_EQ(debugger.read32(SecondWord - 4) & 1, 1u);
 }
 
+// Debuggers that ask for cacheable accesses find what the program has in its cache, and change it there.
+TEST(MProfilePlatform, DebuggersReachTheCache)
+{
+    enum Register : std::uint32_t { Control = 0x00, Address = 0x04, Data = 0x0C, SecondWord = 0x14 };
+    constexpr std::uint32_t variable = 0x20109000, dataCacheOn = 0x200 | 1 << 16, words = 2, isCacheable = 1 << 27;
+    MProfileProgram program;
+    program.write(space + 0xF5C, variable); // DCIMVAC
+    program.write(space + 0xD14, dataCacheOn);
+    program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F}); // dsb; isb
+    program.write(variable, 77);
+    const std::uint32_t written = program.here();
+    program.code({0xBF00}); // nop
+    program.read(5, variable);
+    program.read(4, variable + 4);
+    program.code({0x192D}); // adds r5, r5, r4
+    program.exit(5);
+    host::Machine machine("QOR_Pravo-Plovo", {{"dcache-state_modelled", "1"}});
+    program.loadInto(machine);
+    while (machine.getCore().getState().getCurrentPC() != written)
+        ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached);
+    qx::TestMaster debugger(machine.getModel().findPort("dap_s"));
+    debugger.write32(Address, variable);
+    EXPECT_EQ(debugger.read32(Data), 0u) << "memory still has the old value";
+    debugger.write32(Control, isCacheable | words);
+    EXPECT_EQ(debugger.read32(Control) & isCacheable, isCacheable);
+    EXPECT_EQ(debugger.read32(Data), 77u);
+    debugger.write32(Data, 50);
+    debugger.write32(SecondWord, 5);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "55");
+}
+
 // While a test bench forbids that, no interrupt or event wakes the core.
 TEST(MProfilePlatform, DecidesWhenTheCoreMayWakeUp)
 {

@@ -14,7 +14,7 @@ constexpr std::uint32_t word = 2, registersSize = 0x100;
 enum Register : std::uint32_t { ControlStatus = 0x00, Address = 0x04, Data = 0x0C, FirstBanked = 0x10, LastBanked = 0x1C, Base = 0xF8, Identification = 0xFC };
 
 // The control register
-constexpr std::uint32_t sizeBits = 7, incrementBits = 3 << 4, isEnabled = 1 << 6, alwaysSet = 1 << 24, isPrivileged = 1 << 25, masterType = 1 << 29;
+constexpr std::uint32_t sizeBits = 7, incrementBits = 3 << 4, isEnabled = 1 << 6, alwaysSet = 1 << 24, isPrivileged = 1 << 25, isCacheable = 1 << 27, masterType = 1 << 29;
 
 }
 
@@ -42,7 +42,11 @@ void MemoryAccessPort::serialize(cp::SerializationInterface &serializer)
 template <class Access>
 qx::Tx_Result MemoryAccessPort::accessMemory(std::uint32_t at, void *data, std::uint32_t log2Size)
 {
-    const qx::MemoryAttributes attributes{.attributes = control & isPrivileged ? +qx::MemoryAttributes::Privileged : 0};
+    using Attributes = qx::MemoryAttributes;
+    // Marked as memory for which caches allocate only in the other direction: debuggers find the lines that are there, and bring in none.
+    constexpr std::uint32_t allocates = std::is_same_v<Access, qx::AccessRead> ? Attributes::WriteAllocate : Attributes::ReadAllocate;
+    constexpr std::uint32_t cached = Attributes::Bufferable | Attributes::Modifiable | allocates;
+    const Attributes attributes{.attributes = (control & isPrivileged ? +Attributes::Privileged : 0) | (control & isCacheable ? cached | cached << Attributes::outerShift : 0)};
     const qx::TransactionGenerator::Beats beats{data, static_cast<std::int32_t>(log2Size)};
     if constexpr (std::is_same_v<Access, qx::AccessRead>)
         return generator.read(attributes, at, beats);
@@ -99,7 +103,7 @@ qx::Tx_Result MemoryAccessPort::write(qx::WriteTransaction transaction)
     if (offset == ControlStatus) {
         if ((value & sizeBits) > word)
             sizeWarning.fire(value);
-        control = (value & (masterType | isPrivileged | incrementBits)) | isEnabled | ((value & sizeBits) > word ? word : value & sizeBits);
+        control = (value & (masterType | isCacheable | isPrivileged | incrementBits)) | isEnabled | ((value & sizeBits) > word ? word : value & sizeBits);
     } else if (offset == Address) {
         address = value;
     } else if (offset == Data) {
