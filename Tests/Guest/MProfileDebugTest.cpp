@@ -471,6 +471,78 @@ TEST(MProfileDebug, ComparesWithPairsThatFit)
     }
 }
 
+// Also of a pair, each comparator notes and traces what its own register says.
+TEST(MProfileDebug, EachComparatorOfAPairDoesWhatItIsAskedFor)
+{
+    constexpr std::uint32_t code = 0x500, instruction = 2, instructionLimit = 3, write = 5, addressLimit = 7, value = 11, writeWithValue = 13, ofWords = 2 << 10, ofHalfwords = 1 << 10;
+    constexpr std::uint32_t onlyNotes = 0, sendsMatch = 2 << 4, sendsMore = 3 << 4, stored = 0x1234;
+    const struct {
+        std::uint32_t first, second;
+        std::vector<std::uint64_t> packets;
+        std::uint32_t matches; // a bit for each
+    } cases[] = {
+        {write | onlyNotes, addressLimit | onlyNotes, {}, 1},
+        {write | onlyNotes, addressLimit | sendsMore, {0x4F, variable}, 3},
+        {write | sendsMore, addressLimit | onlyNotes, {0x47, code}, 1},
+        {writeWithValue | sendsMore, addressLimit | sendsMore, {0x47, code, 0x8F, stored, 0x4F, variable}, 3},
+        {instruction | onlyNotes, instructionLimit | sendsMore | ofHalfwords, {0x57, code}, 3},
+        {write | onlyNotes | ofWords, value | sendsMatch | ofWords, {0x75, 1}, 3},
+        {write | sendsMatch | ofWords, value | onlyNotes | ofWords, {0x65, 1}, 3},
+    };
+    for (const auto &[first, second, packets, matches] : cases) {
+        const bool hasValue = (second & 15) == value, ofCode = (first & 15) == instruction;
+        const std::uint32_t comparator = watchpoints + (hasValue ? 0x40 : 0x20);
+        MProfileProgram program;
+        program.write(monitorControl, traceEnable);
+        program.write(ports + 0xE80, 1 | 1 << 3); // the trace unit is on, also for packets of other units
+        program.write(comparator, ofCode ? code : variable);
+        program.write(comparator + 0x10, hasValue ? stored : ofCode ? code : variable + 8);
+        program.write(comparator + 0x18, second);
+        program.write(comparator + 8, first);
+        program.mov(6, variable);
+        program.mov(7, stored);
+        program.branchTo(code | 1);
+        program.at(code);
+        program.store(7, 6);
+        program.read(0, comparator + 8);
+        program.read(1, comparator + 0x18);
+        program.code({0x01C0, 0x0FC0, 0x01C9, 0x0FC9, 0x0049, 0x4308}); // bit 24 of each: lsls r0, #7; lsrs r0, #31; the same with r1; lsls r1, #1; orrs r0, r1
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Pelko", {});
+        program.loadInto(machine);
+        std::vector<std::uint64_t> sent;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &event) {
+            sent.push_back(event.number("PACKET_HEADER"));
+            sent.push_back(event.number("PACKET_PAYLOAD"));
+        });
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(matches)) << std::hex << first << ' ' << second;
+        EXPECT_EQ(sent, packets) << std::hex << first << ' ' << second;
+    }
+}
+
+// A wider access has other bytes beside those that a pair watches.
+TEST(MProfileDebug, ComparesAValueAtItsAddress)
+{
+    constexpr std::uint32_t comparator = watchpoints + 0x40, write = 5, linkedValue = 11;
+    const struct {
+        std::uint32_t log2Size, offset, value;
+        const char *matches;
+    } cases[] = {{0, 0, 0x78, "1"}, {0, 0, 0x56, "0"}, {0, 1, 0x56, "1"}, {1, 2, 0x1234, "1"}, {1, 2, 0x5678, "0"}, {2, 0, 0x12345678, "1"}};
+    for (const auto &[log2Size, offset, value, matches] : cases) {
+        MProfileProgram program;
+        program.write(monitorControl, traceEnable);
+        program.write(comparator, variable + offset);
+        program.write(comparator + 0x10, value);
+        program.write(comparator + 0x18, linkedValue | log2Size << 10);
+        program.write(comparator + 8, write | log2Size << 10);
+        program.write(variable, 0x12345678);
+        program.read(0, comparator + 0x18);
+        program.code({0x01C0, 0x0FC0}); // lsls r0, #7; lsrs r0, #31
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), matches) << log2Size << ' ' << offset << std::hex << ' ' << value;
+    }
+}
+
 TEST(MProfileDebug, MatchesCyclesThatAreStillToCome)
 {
     const struct {

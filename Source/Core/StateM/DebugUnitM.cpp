@@ -53,8 +53,6 @@ enum MonitorChange : std::uint32_t { SetPending = 1 << 1, SetRequest = 1 << 3, C
 // Comparators of version 8 have what they compare in the field MATCH. Older ones have another encoding in the lowest bits.
 constexpr std::uint32_t matched = 1 << 24;
 enum Match : std::uint32_t { CycleCount = 1, InstructionAddress = 2, InstructionLimit = 3, DataAddress = 4, DataLimit = 7, DataValue = 8, LinkedValue = 11, AddressWithValue = 12 };
-enum Action : std::uint32_t { OnlyNotes, CausesEvent, SendsMatch, SendsMore };
-Action actionOf(std::uint32_t function) { return static_cast<Action>(function >> 4 & 3); }
 constexpr std::uint32_t oldCycleCount = 1 << 7, oldInstructionAddress = 4, oldDataRead = 5, oldDataWrite = 6, oldDataAccess = 7, oldComparesValue = 1 << 8;
 
 // A vector catch: the exception, the bit that enables it, and the status bits on which it depends
@@ -772,85 +770,96 @@ std::uint32_t DebugUnitM::cyclesToMatch(std::uint32_t from) const
 void DebugUnitM::cyclesPassed(std::uint32_t from, std::uint32_t to)
 {
     for (Watch &watch : watches) {
-        if (!waitsForCycles(watch) || watch.value - from - 1 >= to - from || !isWatching(watch))
-            continue;
-        noteMatch(watch, EventTraceM::CycleCount);
-        traceMatch(watch, core.getCurrentPC());
-        if (isEvent(watch))
-            report(Watchpoint);
+        if (waitsForCycles(watch) && watch.value - from - 1 < to - from)
+            match(watch, EventTraceM::CycleCount);
     }
 }
 
-bool DebugUnitM::isEvent(const Watch &watch) const
+DebugUnitM::Effect DebugUnitM::effectOf(const Watch &watch) const
 {
-    return !core.features.isV8MProfile() || actionOf(watch.function) == CausesEvent;
+    using enum Effect;
+    constexpr Effect ofVersion8[16][4] = { // by the fields MATCH and ACTION
+        {None, None, None, None},
+        {Notes, Event, SendsMatch, SendsPc},        // a number of cycles
+        {Notes, Event, SendsMatch, None},           // an instruction
+        {None, None, None, SendsPc},                // the limit of a range of instructions
+        {Notes, Event, SendsMatch, SendsPc},        // an address that is accessed, written, read
+        {Notes, Event, SendsMatch, SendsPc},
+        {Notes, Event, SendsMatch, SendsPc},
+        {None, None, None, SendsAddress},           // the limit of a range of addresses
+        {Notes, Event, SendsMatch, None},           // a value that is accessed, written, read
+        {Notes, Event, SendsMatch, None},
+        {Notes, Event, SendsMatch, None},
+        {Notes, Event, SendsMatch, None},           // a value at the address of the comparator before
+        {Notes, None, SendsValue, SendsPcAndValue}, // an address whose value can be sent
+        {Notes, None, SendsValue, SendsPcAndValue},
+        {Notes, None, SendsValue, SendsPcAndValue},
+        {None, None, None, None},
+    };
+    return core.features.isV8MProfile() ? ofVersion8[watch.function & 15][watch.function >> 4 & 3] : Event;
 }
 
-void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
+// Does what the comparator's own register says, also if it is one of a pair.
+void DebugUnitM::match(Watch &watch, EventTraceM::Comparison comparison)
 {
+    const Effect effect = effectOf(watch);
+    if (effect == Effect::None || !isWatching(watch))
+        return;
     const auto number = static_cast<std::uint32_t>(&watch - watches.data());
     watch.function |= matched;
     core.eventTrace.comparatorMatched(comparison, number);
+    if (effect >= Effect::SendsValue)
+        core.eventTrace.comparatorMatched(EventTraceM::DataValue, number);
     ports.match.drive(number);
     if (number < countedMatches)
         ++matchCounts[number];
+    if (effect != Effect::Event)
+        sendPackets(effect, number, comparison == EventTraceM::DataAddress ? core.debugger->lastWatchedAccess().pc : core.getCurrentPC());
+    else if (comparison != EventTraceM::InstructionAddress) // the breakpoint's answer reports those
+        report(Watchpoint);
 }
 
-// Sends a trace packet for a match if the comparator asks for one, which is possible from version 8 on. Otherwise returns false.
-bool DebugUnitM::traceMatch(const Watch &watch, std::uint64_t pc)
-{
-    constexpr std::uint32_t tracedComparators = 4;
-    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
-    const Action action = actionOf(watch.function);
-    if (!core.features.isV8MProfile() || number >= tracedComparators || action < SendsMatch)
-        return false;
-    if (action == SendsMore)
-        core.instrumentation->forward(InstrumentationTraceM::ProgramCounter, static_cast<std::uint8_t>(number << 4 | 0x47), static_cast<std::uint32_t>(pc) & ~1u);
-    else if ((watch.function & 15) < AddressWithValue)
-        core.instrumentation->forward(InstrumentationTraceM::Match, static_cast<std::uint8_t>(number << 4 | 0x45), 1);
-    return true;
-}
-
-void DebugUnitM::traceAccess(const Watch &watch)
+void DebugUnitM::sendPackets(Effect effect, std::uint32_t comparator, std::uint64_t pc)
 {
     using Itm = InstrumentationTraceM;
-    const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
-    if (!traceMatch(watch, access.pc))
+    constexpr std::uint32_t tracedComparators = 4;
+    if (comparator >= tracedComparators)
         return;
-    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
-    const auto header = [number](std::uint32_t kind) { return static_cast<std::uint8_t>(number << 4 | kind); };
-    if ((watch.function & 15) >= AddressWithValue) {
+    const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+    const auto address = static_cast<std::uint32_t>(access.address);
+    const auto header = [](std::uint32_t number, std::uint32_t kind) { return static_cast<std::uint8_t>(number << 4 | kind); };
+    if (effect == Effect::SendsMatch)
+        core.instrumentation->forward(Itm::Match, header(comparator, 0x45), 1);
+    if (effect == Effect::SendsPc || effect == Effect::SendsPcAndValue)
+        core.instrumentation->forward(Itm::ProgramCounter, header(comparator, 0x47), static_cast<std::uint32_t>(pc) & ~1u);
+    if (effect == Effect::SendsAddress) // with the number of the comparator that has the range's start
+        core.instrumentation->forward(Itm::DataAddress, header(comparator - 1, 0x4F), address);
+    if (effect == Effect::SendsValue || effect == Effect::SendsPcAndValue) {
         const std::uint32_t isWrite = access.accesses & DebuggerImpl::Write ? 8 : 0, bytes = std::min(access.size, 4u);
-        core.instrumentation->forward(Itm::DataValue, header(0x84 | isWrite | (bytes == 4 ? 3 : bytes)), core.peek(static_cast<std::uint32_t>(access.address), bytes));
+        core.instrumentation->forward(Itm::DataValue, header(comparator, 0x84 | isWrite | (bytes == 4 ? 3 : bytes)), core.peek(address, bytes));
     }
-    // The next comparator, if it is the limit of this one's range, can ask for the address, too.
-    const Watch *const limit = number + 1 < watches.size() ? &watches[number + 1] : nullptr;
-    if (limit && (limit->function & 15) == DataLimit && actionOf(limit->function) == SendsMore)
-        core.instrumentation->forward(Itm::DataAddress, header(0x4F), static_cast<std::uint32_t>(access.address));
 }
 
 // Whether a comparator is in use. From version 8 on, events need permission to debug, and notes and trace packets permission to observe.
 // Before, none is needed.
 bool DebugUnitM::isWatching(const Watch &watch) const
 {
-    const bool isOpen = !core.features.isV8MProfile() || (isEvent(watch) ? canHalt(core.getSecurityState()) || canMonitor(false) : mayLook());
+    const bool isOpen = !core.features.isV8MProfile() || (effectOf(watch) == Effect::Event ? canHalt(core.getSecurityState()) || canMonitor(false) : mayLook());
     return core.registers.debugControl & CoreStateM::TraceEnable && isOpen;
 }
 
-// Not every comparator can do everything, and not every action can be combined with every comparison.
+// Not every comparator can do everything.
 bool DebugUnitM::isUsable(const Watch &watch) const
 {
     enum Ability : std::uint32_t { Cycles = 1, Instructions = 2, Values = 4, Addresses = 8, Links = 16 };
     constexpr std::uint32_t noSize = 3;
-    const Action action = actionOf(watch.function);
     const std::uint32_t match = watch.function & 15, size = watch.function >> 10 & 3;
     const auto number = static_cast<std::size_t>(&watch - watches.data());
     const std::uint32_t abilities = number < configuration.watchIdentifiers.size() ? configuration.watchIdentifiers[number] : 0;
-    const bool comparesValue = match >= DataValue && match <= LinkedValue, isAddressWithValue = match >= AddressWithValue;
+    const bool comparesValue = match >= DataValue && match <= LinkedValue;
     const std::uint32_t needed = (match & 3) == 3 ? +Links : match == CycleCount ? +Cycles : 0u;
     const std::uint32_t kind = match == InstructionAddress || match == InstructionLimit ? +Instructions : comparesValue ? +Values : match >= DataAddress ? +Addresses : 0u;
-    const bool fits = action == OnlyNotes || (isAddressWithValue ? action != CausesEvent : action != SendsMore || !(comparesValue || match == InstructionAddress));
-    return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3 && fits;
+    return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3;
 }
 
 // Whether two comparators work together, which the second one's register says.
@@ -866,7 +875,7 @@ bool DebugUnitM::isUsablePair(const Watch &first, const Watch &second) const
     const std::uint32_t next = second.function & 15, size = first.function >> 10 & 3, nextSize = second.function >> 10 & 3;
     if (!isUsable(second))
         return false;
-    return next == InstructionLimit ? nextSize == 1 : next == DataLimit ? !size && !nextSize && first.value < second.value : size == nextSize;
+    return next == InstructionLimit ? nextSize == 1 && first.value <= second.value : next == DataLimit ? !size && !nextSize && first.value < second.value : size == nextSize;
 }
 
 void DebugUnitM::watchesChanged()
@@ -881,16 +890,6 @@ void DebugUnitM::armWatches()
         armWatch(watch);
 }
 
-void DebugUnitM::matchAccess(Watch &watch, bool isValue)
-{
-    if (!isWatching(watch))
-        return;
-    noteMatch(watch, isValue ? EventTraceM::DataValue : EventTraceM::DataAddress);
-    traceAccess(watch);
-    if (isEvent(watch))
-        report(Watchpoint);
-}
-
 // Adds the comparator to the core's list of breakpoints and watchpoints.
 void DebugUnitM::armWatch(Watch &watch)
 {
@@ -901,10 +900,10 @@ void DebugUnitM::armWatch(Watch &watch)
     if (waitsForCycles(watch)) // WatchCountersM looks after these
         return;
     const std::size_t index = &watch - watches.data();
-    Watch *const next = index + 1 < watches.size() && isPair(watch, watches[index + 1]) ? &watches[index + 1] : nullptr;
-    if (core.features.isV8MProfile() && next && !isUsablePair(watch, *next))
+    Watch *const next = core.features.isV8MProfile() && index + 1 < watches.size() && isPair(watch, watches[index + 1]) ? &watches[index + 1] : nullptr;
+    if (next && !isUsablePair(watch, *next))
         return;
-    Watch *linked = nullptr; // a second comparator, for the value of accesses that match this one
+    const Watch *linked = nullptr; // a second comparator, for the value of accesses that match this one
     DebuggerImpl::Place place{watch.value};
     std::vector<DebuggerImpl::Place> places; // the addresses at which a value is compared
     bool isInstruction = false, comparesValue = false;
@@ -947,12 +946,13 @@ void DebugUnitM::armWatch(Watch &watch)
     }
 
     if (isInstruction) {
-        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch](std::uint32_t) {
+        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, next](std::uint32_t) {
             if (!isWatching(watch) || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
                 return BreakpointAnswer::GoOn;
-            noteMatch(watch, EventTraceM::InstructionAddress);
-            traceMatch(watch, core.getCurrentPC());
-            const Response response = isEvent(watch) ? respondTo(Watchpoint) : Response::None;
+            match(watch, EventTraceM::InstructionAddress);
+            if (next)
+                match(*next, EventTraceM::InstructionAddress);
+            const Response response = effectOf(watch) == Effect::Event ? respondTo(Watchpoint) : Response::None;
             return response == Response::Monitor ? BreakpointAnswer::RaiseException
                 : response == Response::Halted   ? BreakpointAnswer::Stop
                                                  : BreakpointAnswer::GoOn;
@@ -960,19 +960,21 @@ void DebugUnitM::armWatch(Watch &watch)
         return;
     }
     // Called after the access, when memory has the value of a load as well as that of a store.
-    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize, ignored, places](std::uint32_t) {
+    watch.point = core.debugger->addWatchpoint(place, accesses, [=, this, &watch](std::uint32_t) {
         const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
         const auto isAt = [&access](const DebuggerImpl::Place &other) { return other.touches(access.address, access.size); };
         if (!places.empty() && std::ranges::none_of(places, isAt))
             return BreakpointAnswer::GoOn;
         const bool isSplit = core.settings.splitsUnalignedWords && access.size == 4 && access.address % 4 != 0 && valueSize == 4;
+        // A value is looked for in the whole access, or only at the address of a pair.
+        const std::uint64_t start = linked ? place.start : access.address, end = std::min(access.address + access.size, linked ? start + valueSize : ~std::uint64_t{0});
         bool isFound = false;
-        for (std::uint32_t at = 0; (comparesValue || linked) && !isSplit && at + valueSize <= access.size && !isFound; at += valueSize)
-            isFound = !((core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) ^ valueToCompare) & ~ignored & (~0u >> (32 - 8 * valueSize)));
+        for (std::uint64_t at = start; (comparesValue || linked) && !isSplit && at >= access.address && at + valueSize <= end && !isFound; at += valueSize)
+            isFound = !((core.peek(static_cast<std::uint32_t>(at), valueSize) ^ valueToCompare) & ~ignored & (~0u >> (32 - 8 * valueSize)));
         if (!comparesValue || isFound)
-            matchAccess(watch, comparesValue);
-        if (linked && isFound)
-            matchAccess(*linked, true);
+            match(watch, EventTraceM::DataAddress);
+        if (next && (!linked || isFound))
+            match(*next, EventTraceM::DataAddress);
         return BreakpointAnswer::GoOn;
     });
 }

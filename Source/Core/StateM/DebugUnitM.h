@@ -183,10 +183,11 @@ private:
     void setRestarted(bool on);
 
     bool waitsForCycles(const Watch &watch) const;
-    bool isEvent(const Watch &watch) const; // false: matches are only recorded and traced
-    void noteMatch(Watch &watch, EventTraceM::Comparison comparison);
-    bool traceMatch(const Watch &watch, std::uint64_t pc);
-    void traceAccess(const Watch &watch);
+    // What a comparator does when it matches
+    enum class Effect : std::uint8_t { None, Notes, Event, SendsMatch, SendsPc, SendsAddress, SendsValue, SendsPcAndValue };
+    Effect effectOf(const Watch &watch) const;
+    void match(Watch &watch, EventTraceM::Comparison comparison);
+    void sendPackets(Effect effect, std::uint32_t comparator, std::uint64_t pc);
     // Whether a comparator of version 8 can do what its register says.
     bool isUsable(const Watch &watch) const;
     static bool isPair(const Watch &first, const Watch &second);
@@ -196,7 +197,6 @@ private:
     // looked at when one matches, so that no call is needed when they change.
     void armWatches();
     void armWatch(Watch &watch);
-    void matchAccess(Watch &watch, bool isValue);
     void updateInterruptMask();
     void tellOfMonitor(Cause cause) const; // tells trace tools why the DebugMonitor is raised
     void updateAdmission();
