@@ -617,6 +617,31 @@ TEST(MProfileHalting, HaltsAtAWatchedStoreIfTheDebuggerHasEnabledThat)
     }
 }
 
+// An access that two comparators match halts the core once, and calls no DebugMonitor.
+TEST(MProfileHalting, TellsTraceToolsOfAllComparatorsThatMatch)
+{
+    constexpr std::uint32_t traceEnable = 1 << 24, monitorEnable = 1 << 16, monitorPending = 1 << 17;
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.mov(0, variable);
+        program.code({0x6005, 0xE7FD}); // str r5, [r0]; b to it
+        DebuggedMachine debugged(program, model);
+        const bool isVersion8 = debugged.core().features.isV8MProfile();
+        std::vector<std::pair<std::uint64_t, std::uint64_t>> events;
+        const host::TraceListener listener(*debugged.machine.getCore().getTraceRegistry().FindTraceSource("DEBUG_EVENT"),
+                                           [&](const host::TraceEvent &event) { events.emplace_back(event.number("EVENT"), event.number("VALUE")); });
+        debugged.write(haltingControl, key | enable);
+        debugged.write(monitorControl, traceEnable | monitorEnable);
+        for (const std::uint32_t comparator : {0x1030, 0x1050}) {
+            debugged.write(comparator, variable);
+            debugged.write(comparator + 8, isVersion8 ? 2 << 10 | 1 << 4 | 5 : 6);
+        }
+        debugged.machine.run(1000);
+        EXPECT_EQ(events, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, 1}, {0, 1}, {1, 3}})) << model;
+        EXPECT_FALSE(debugged.read(monitorControl) & monitorPending) << model;
+    }
+}
+
 TEST(MProfileHalting, EndsWhenTheDebuggerGivesUpTheCore)
 {
     MProfileProgram program;

@@ -171,6 +171,8 @@ bool DebugUnitM::isMonitorEnabled() const
 
 bool DebugUnitM::canMonitor(bool isNow) const
 {
+    if (halted || canHalt(core.getAwakeState())) // halting comes first
+        return false;
     const bool isHidden = core.isSecure() && core.exceptions.getTarget(DebugMonitor) != Secure;
     if (core.isPreserving) // While registers are saved for an interrupted program, it counts whether the exception could have interrupted that one.
         return !isHidden && core.floatingPoint[Secure].control & CoreStateM::DebugMonitorReady;
@@ -337,19 +339,20 @@ void DebugUnitM::reportRequest()
 
 // --- Events
 
-DebugUnitM::Response DebugUnitM::respondTo(Cause cause)
+DebugUnitM::Response DebugUnitM::respondTo(Cause cause, std::optional<std::uint32_t> comparator)
 {
+    const bool wasHalted = halted; // by another comparator that the instruction has matched
     const bool halts = canHalt(core.getAwakeState());
-    if (!halts && !canMonitor())
+    if (!wasHalted && !halts && !canMonitor())
         return Response::None;
-    if (!halts)
+    if (!wasHalted && !halts)
         tellOfMonitor(cause);
     core.registers.debugFaultStatus |= cause;
-    if (cause == Watchpoint || cause == Breakpoint || cause == VectorCatch)
-        core.eventTrace.debugEvent(cause == Watchpoint ? EventTraceM::HitWatchpoint : cause == Breakpoint ? EventTraceM::HitBreakpoint : EventTraceM::HitVectorCatch, 0);
+    if (comparator || cause == VectorCatch)
+        core.eventTrace.debugEvent(cause == Watchpoint ? EventTraceM::HitWatchpoint : cause == Breakpoint ? EventTraceM::HitBreakpoint : EventTraceM::HitVectorCatch, comparator.value_or(0));
     if (halts)
         halt();
-    return halts ? Response::Halted : Response::Monitor;
+    return wasHalted || halts ? Response::Halted : Response::Monitor;
 }
 
 void DebugUnitM::tellOfMonitor(Cause cause) const
@@ -359,9 +362,9 @@ void DebugUnitM::tellOfMonitor(Cause cause) const
                                      EventTraceM::OfDebugEvent + static_cast<std::uint32_t>(std::countr_zero(static_cast<unsigned>(cause))));
 }
 
-void DebugUnitM::report(Cause cause)
+void DebugUnitM::report(Cause cause, std::optional<std::uint32_t> comparator)
 {
-    if (respondTo(cause) != Response::Monitor)
+    if (respondTo(cause, comparator) != Response::Monitor)
         return;
     core.exceptions.setPending(DebugMonitor, true);
     core.updatePendingException();
@@ -816,7 +819,7 @@ void DebugUnitM::match(Watch &watch, EventTraceM::Comparison comparison)
     if (effect != Effect::Event)
         sendPackets(effect, number, comparison == EventTraceM::DataAddress ? core.debugger->lastWatchedAccess().pc : core.getCurrentPC());
     else if (comparison != EventTraceM::InstructionAddress) // the breakpoint's answer reports those
-        report(Watchpoint);
+        report(Watchpoint, number);
 }
 
 void DebugUnitM::sendPackets(Effect effect, std::uint32_t comparator, std::uint64_t pc)
@@ -844,7 +847,9 @@ void DebugUnitM::sendPackets(Effect effect, std::uint32_t comparator, std::uint6
 // Before, none is needed.
 bool DebugUnitM::isWatching(const Watch &watch) const
 {
-    const bool isOpen = !core.features.isV8MProfile() || (effectOf(watch) == Effect::Event ? canHalt(core.getSecurityState()) || canMonitor(false) : mayLook());
+    // If the core is halted, another comparator has matched the same access, and the permission was there.
+    const auto canCauseEvent = [this] { return halted || canHalt(core.getSecurityState()) || canMonitor(false); };
+    const bool isOpen = !core.features.isV8MProfile() || (effectOf(watch) == Effect::Event ? canCauseEvent() : mayLook());
     return core.registers.debugControl & CoreStateM::TraceEnable && isOpen;
 }
 
@@ -946,13 +951,13 @@ void DebugUnitM::armWatch(Watch &watch)
     }
 
     if (isInstruction) {
-        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, next](std::uint32_t) {
+        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, next, index](std::uint32_t) {
             if (!isWatching(watch) || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
                 return BreakpointAnswer::GoOn;
             match(watch, EventTraceM::InstructionAddress);
             if (next)
                 match(*next, EventTraceM::InstructionAddress);
-            const Response response = effectOf(watch) == Effect::Event ? respondTo(Watchpoint) : Response::None;
+            const Response response = effectOf(watch) == Effect::Event ? respondTo(Watchpoint, static_cast<std::uint32_t>(index)) : Response::None;
             return response == Response::Monitor ? BreakpointAnswer::RaiseException
                 : response == Response::Halted   ? BreakpointAnswer::Stop
                                                  : BreakpointAnswer::GoOn;
@@ -1050,15 +1055,16 @@ void DebugUnitM::armBreak(Break &breakpoint)
         return;
     const bool isVersion8 = core.features.isV8MProfile();
     const std::uint32_t halves = isVersion8 ? 1 : breakpoint.value >> 30, start = isVersion8 ? breakpoint.value & ~1u : breakpoint.value & 0x1FFFFFFC;
+    const auto number = static_cast<std::uint32_t>(&breakpoint - breaks.data());
     for (const std::uint32_t half : {0, 1}) {
         if (!(halves >> half & 1))
             continue;
         const std::uint32_t place = start + half * 2;
-        breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place, 1}, [this, place](std::uint32_t) {
+        breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place, 1}, [this, place, number](std::uint32_t) {
             // A breakpoint in the middle of an instruction is hit by the instruction that begins before it.
             if (core.getCurrentPC() != place && !core.settings.breaksInside)
                 return BreakpointAnswer::GoOn;
-            const Response response = respondTo(Breakpoint);
+            const Response response = respondTo(Breakpoint, number);
             return response == Response::Monitor ? BreakpointAnswer::RaiseException
                 : response == Response::Halted   ? BreakpointAnswer::Stop
                                                  : BreakpointAnswer::GoOn;

@@ -58,10 +58,10 @@ public:
     // --- Debug events, as DFSR reports them
     enum Cause : std::uint32_t { HaltRequest = 1, Breakpoint = 2, Watchpoint = 4, VectorCatch = 8, ExternalRequest = 16, CounterOverflow = 32 };
     enum class Response { None, Halted, Monitor };
-    // Records the cause. Halts the core, or returns that the DebugMonitor has to be taken.
-    Response respondTo(Cause cause);
-    // The same for events that no instruction causes: the DebugMonitor becomes pending instead.
-    void report(Cause cause);
+    // Records the cause. Halts the core, or returns that the DebugMonitor has to be taken. Trace tools learn which comparator has matched.
+    Response respondTo(Cause cause, std::optional<std::uint32_t> comparator = {});
+    // The same for events that come behind an instruction: the DebugMonitor becomes pending instead.
+    void report(Cause cause, std::optional<std::uint32_t> comparator = {});
     // Reports a halt request while the input is asserted.
     void lookAtRequest()
     {
