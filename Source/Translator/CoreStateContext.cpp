@@ -173,7 +173,10 @@ bool CoreStateContext::completeInterruptedInstruction()
 {
     if (!hasInterruptedInstruction())
         return false;
+    const bool isSoftwareStep = coreState.softwareStepActive;
     coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
+    if (isSoftwareStep)
+        coreState.endSoftwareStep();
     return true;
 }
 
@@ -267,6 +270,7 @@ bool CoreStateContext::takeException()
 void CoreStateContext::stepWithoutException()
 {
     const bool isSoftwareStep = coreState.softwareStepActive, isSampled = coreState.isSampleDue();
+    const std::uint64_t count = coreState.instructionCount;
     steppedFrom = coreState.getCurrentPC();
     if (isSampled)
         coreState.beginSample();
@@ -283,6 +287,8 @@ void CoreStateContext::stepWithoutException()
     }
     if (isSampled)
         coreState.endSample();
-    if (isSoftwareStep)
+    // The step isn't over if a breakpoint has stopped the core before the instruction, or a watchpoint within it.
+    const bool isStopped = coreState.instructionCount == count && coreState.getCurrentPC() == steppedFrom;
+    if (isSoftwareStep && !isStopped && !hasInterruptedInstruction())
         coreState.endSoftwareStep();
 }

@@ -237,6 +237,39 @@ TEST(MProfileOski, TellsOfAWatchedAccessAcrossPagesAsAWhole)
     }
 }
 
+// The program watches one of its own instructions, and a debugger stops there. Each gets the core on.
+TEST(MProfileOski, StopsAtAnInstructionThatTheProgramWatches)
+{
+    constexpr std::uint32_t taken = 0x9000, monitorAndTraceEnable = 1 << 16 | 1 << 24, place = 0x500;
+    for (const auto &[model, function] : {std::pair("QOR_Pravo-Orvik", 4), {"QOR_Pravo-Pelko", 0x412}}) {
+        MProfileProgram program;
+        program.handler(12, 0x600, [&] { // DebugMonitor
+            program.count(taken);
+            program.returnToCaller();
+        });
+        program.write(taken, 0);
+        program.write(MProfileProgram::systemControl + 0xDFC, monitorAndTraceEnable);
+        program.write(0xE0001020, place);
+        program.write(0xE0001028, function);
+        program.mov(5, 0);
+        program.branchTo(place | 1);
+        program.at(place);
+        program.code({0x3501, 0xE7FD}); // adds r5, #1; b to it
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine, "cluster");
+        debugger.startStopped();
+        const std::uint32_t id = debugger.breakAt(place);
+        for (std::uint32_t turn = 0; turn < 3; ++turn) {
+            EXPECT_EQ(debugger.go(), id) << model;
+            EXPECT_EQ(debugger.read("R5"), turn) << model;
+            EXPECT_EQ(static_cast<std::uint32_t>(debugger.readMemory(0, taken)), turn) << model;
+        }
+        EXPECT_EQ(debugger.step(), 0u) << model;
+        EXPECT_EQ(debugger.read("R15"), place + 2) << model;
+    }
+}
+
 // A test bench that compares the core with another one decides when the core takes which exception.
 TEST(MProfileOski, ATestBenchChoosesWhenAnExceptionComes)
 {

@@ -106,6 +106,38 @@ TEST(MProfileDebug, WatchesAddressesAndValues)
         }
 }
 
+// The DebugMonitor comes behind a watched instruction, so its handler returns to the next one. Packets come once for each execution, too.
+TEST(MProfileDebug, WatchesAnInstructionEachTimeItIsExecuted)
+{
+    constexpr std::uint32_t place = 0x500, turns = 100, ofHalfwords = 1 << 10;
+    for (const auto &[model, settings, isVersion8] : models) {
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] {
+            program.count(variable);
+            program.returnToCaller();
+        });
+        program.write(monitorControl, monitorEnable | traceEnable);
+        program.write(ports + 0xFB0, 0xC5ACCE55); // unlocks the registers, of some models
+        program.write(ports + 0xE80, 1 | 1 << 3);
+        for (const std::uint32_t comparator : {0x20, 0x30}) {
+            program.write(watchpoints + comparator, place);
+            program.write(watchpoints + comparator + 8, !isVersion8 ? 4 : ofHalfwords | (comparator == 0x20 ? 2 : 1) << 4 | 2);
+        }
+        program.mov(4, turns);
+        program.branchTo(place | 1);
+        program.at(place);
+        program.code({0x3C01, 0xD1FD}); // subs r4, #1; bne
+        program.read(0, variable);
+        program.exit(0);
+        host::Machine machine(model, settings);
+        program.loadInto(machine);
+        unsigned packets = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &) { ++packets; });
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), std::to_string(turns)) << model;
+        EXPECT_EQ(packets, isVersion8 ? turns : 0) << model;
+    }
+}
+
 // Before version 8, a comparator for values can take the addresses from two others.
 TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
 {

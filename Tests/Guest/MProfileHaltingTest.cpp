@@ -617,6 +617,37 @@ TEST(MProfileHalting, HaltsAtAWatchedStoreIfTheDebuggerHasEnabledThat)
     }
 }
 
+// Hardware halts behind what it watches: also where a debugger restarts the core, and after a single step.
+TEST(MProfileHalting, HaltsBehindWatchedInstructionsAndAccesses)
+{
+    constexpr std::uint32_t comparator = 0x1020, function = 0x1028, causes = 0xED30, traceEnable = 1 << 24, wasWatched = 4, place = MProfileProgram::codeStart + 8;
+    for (const char *const model : models)
+        for (const bool isAccess : {false, true})
+            for (const std::uint32_t bits : {0u, +step}) {
+                MProfileProgram program;
+                program.mov(0, variable);
+                program.code({0x6005, 0x3501, 0xE7FC}); // str r5, [r0]; adds r5, #1; b to the store
+                DebuggedMachine debugged(program, model);
+                const bool isVersion8 = debugged.core().features.isV8MProfile();
+                debugged.control(halt);
+                debugged.writeRegister(15, place);
+                debugged.write(monitorControl, traceEnable | 1 << 16); // the DebugMonitor is enabled, but has nothing to do
+                debugged.write(comparator, isAccess ? variable : place);
+                debugged.write(function, isAccess ? isVersion8 ? 2 << 10 | 1 << 4 | 5 : 6 : isVersion8 ? 1 << 10 | 1 << 4 | 2 : 4);
+                for (int turn = 0; turn < 3; ++turn) {
+                    const std::uint32_t stored = debugged.readRegister(5);
+                    debugged.write(causes, 0);
+                    debugged.control(bits);
+                    EXPECT_TRUE(debugged.read(haltingControl) & isHalted) << model << isAccess << bits;
+                    EXPECT_EQ(debugged.readRegister(15), place + 2) << model << isAccess << bits;
+                    EXPECT_EQ(debugged.read(causes), wasWatched) << model << isAccess << bits;
+                    EXPECT_EQ(debugged.counted(), turn ? stored + 1 : stored) << model << isAccess << bits;
+                    if (bits)
+                        break;
+                }
+            }
+}
+
 // An access that two comparators match halts the core once, and calls no DebugMonitor.
 TEST(MProfileHalting, TellsTraceToolsOfAllComparatorsThatMatch)
 {

@@ -101,8 +101,9 @@ void DebugUnitM::reset(bool isPowerOn)
     control &= ~+HaltRequested;
     wasReset = true;
     hasExecuted = wentOn = false;
-    passedPc = ~std::uint64_t{0};
-    passedCount = core.instructionCount;
+    restartCount = core.instructionCount;
+    for (Watch &watch : watches)
+        watch.matchedAt.reset();
     setRestarted(true);
     transferred = bankSelection = 0;
     if (isPowerOn) {
@@ -339,11 +340,11 @@ void DebugUnitM::reportRequest()
 
 // --- Events
 
-DebugUnitM::Response DebugUnitM::respondTo(Cause cause, std::optional<std::uint32_t> comparator)
+DebugUnitM::Response DebugUnitM::respondTo(Cause cause, std::optional<std::uint32_t> comparator, bool couldMonitor)
 {
     const bool wasHalted = halted; // by another comparator that the instruction has matched
     const bool halts = canHalt(core.getAwakeState());
-    if (!wasHalted && !halts && !canMonitor())
+    if (!wasHalted && !halts && !couldMonitor && !canMonitor())
         return Response::None;
     if (!wasHalted && !halts)
         tellOfMonitor(cause);
@@ -362,9 +363,9 @@ void DebugUnitM::tellOfMonitor(Cause cause) const
                                      EventTraceM::OfDebugEvent + static_cast<std::uint32_t>(std::countr_zero(static_cast<unsigned>(cause))));
 }
 
-void DebugUnitM::report(Cause cause, std::optional<std::uint32_t> comparator)
+void DebugUnitM::report(Cause cause, std::optional<std::uint32_t> comparator, bool couldMonitor)
 {
-    if (respondTo(cause, comparator) != Response::Monitor)
+    if (respondTo(cause, comparator, couldMonitor) != Response::Monitor)
         return;
     core.exceptions.setPending(DebugMonitor, true);
     core.updatePendingException();
@@ -426,7 +427,7 @@ void DebugUnitM::halt()
 {
     const CoreState::ExceptionTrace trace(core);
     halted = true;
-    hasExecuted |= core.instructionCount != passedCount;
+    hasExecuted |= core.instructionCount != restartCount;
     control |= HaltRequested;
     if (core.branches)
         core.branches->discard(BranchCacheM::RegisterWrite);
@@ -448,8 +449,7 @@ void DebugUnitM::resume()
 void DebugUnitM::leaveHalt()
 {
     halted = false;
-    passedPc = core.getCurrentPC();
-    passedCount = core.instructionCount;
+    restartCount = core.instructionCount;
     core.leaveDebugState();
     core.counters->updateCounting();
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, false);
@@ -470,6 +470,12 @@ void DebugUnitM::updateStepping()
 
 void DebugUnitM::stepDone()
 {
+    for (const Watch &watch : watches) {
+        if (watch.matchedAt != core.instructionCount - 1 || effectOf(watch) != Effect::Event)
+            continue;
+        core.skippedTimeCheck = 0; // the DebugMonitor comes before the next instruction
+        report(Watchpoint, static_cast<std::uint32_t>(&watch - watches.data()), watch.couldMonitor);
+    }
     updateStepping();
     if (core.softwareStepActive)
         report(HaltRequest);
@@ -818,7 +824,7 @@ void DebugUnitM::match(Watch &watch, EventTraceM::Comparison comparison)
         ++matchCounts[number];
     if (effect != Effect::Event)
         sendPackets(effect, number, comparison == EventTraceM::DataAddress ? core.debugger->lastWatchedAccess().pc : core.getCurrentPC());
-    else if (comparison != EventTraceM::InstructionAddress) // the breakpoint's answer reports those
+    else if (comparison != EventTraceM::InstructionAddress) // stepDone() reports those, behind the instruction
         report(Watchpoint, number);
 }
 
@@ -951,16 +957,9 @@ void DebugUnitM::armWatch(Watch &watch)
     }
 
     if (isInstruction) {
-        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, next, index](std::uint32_t) {
-            if (!isWatching(watch) || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
-                return BreakpointAnswer::GoOn;
-            match(watch, EventTraceM::InstructionAddress);
-            if (next)
-                match(*next, EventTraceM::InstructionAddress);
-            const Response response = effectOf(watch) == Effect::Event ? respondTo(Watchpoint, static_cast<std::uint32_t>(index)) : Response::None;
-            return response == Response::Monitor ? BreakpointAnswer::RaiseException
-                : response == Response::Halted   ? BreakpointAnswer::Stop
-                                                 : BreakpointAnswer::GoOn;
+        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, next, place](std::uint32_t) {
+            const bool isBegun = core.getCurrentPC() - place.start > place.extent; // only the second half of the instruction matches
+            return isBegun && !(core.features.isV8MProfile() && core.settings.breaksInside) ? BreakpointAnswer::GoOn : reachInstruction(watch, next);
         });
         return;
     }
@@ -982,6 +981,25 @@ void DebugUnitM::armWatch(Watch &watch)
             match(*next, EventTraceM::DataAddress);
         return BreakpointAnswer::GoOn;
     });
+}
+
+// The next instruction matches a comparator. Hardware reports the event behind it, for which the core has to execute it on its own.
+BreakpointAnswer DebugUnitM::reachInstruction(Watch &watch, Watch *limit)
+{
+    if (!isWatching(watch))
+        return BreakpointAnswer::GoOn;
+    if (effectOf(watch) == Effect::Event && !core.softwareStepActive) {
+        core.softwareStepActive = true;
+        core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce;
+        return BreakpointAnswer::Stop;
+    }
+    if (std::exchange(watch.matchedAt, core.instructionCount) == core.instructionCount) // another breakpoint has stopped the core here meanwhile
+        return BreakpointAnswer::GoOn;
+    watch.couldMonitor = canMonitor();
+    match(watch, EventTraceM::InstructionAddress);
+    if (limit)
+        match(*limit, EventTraceM::InstructionAddress);
+    return BreakpointAnswer::GoOn;
 }
 
 std::uint64_t DebugUnitM::readProgramCounterSample() const
@@ -1101,6 +1119,8 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
         cp::checkedField(serializer, "mask", watch.mask, [](std::uint32_t bits) { return bits < 32; });
         serializer.field("function", &watch.function);
         serializer.field("vmask", &watch.valueMask);
+        if (!serializer.is_saving())
+            watch.matchedAt.reset();
     });
     serializer.start_array("fp_comp", nullptr);
     for (Break &breakpoint : breaks)

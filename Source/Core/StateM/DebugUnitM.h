@@ -14,6 +14,7 @@
 #include <vector>
 
 class CoreStateM;
+enum class BreakpointAnswer : std::uint32_t;
 namespace cp {
 class SerializationInterface;
 }
@@ -59,9 +60,10 @@ public:
     enum Cause : std::uint32_t { HaltRequest = 1, Breakpoint = 2, Watchpoint = 4, VectorCatch = 8, ExternalRequest = 16, CounterOverflow = 32 };
     enum class Response { None, Halted, Monitor };
     // Records the cause. Halts the core, or returns that the DebugMonitor has to be taken. Trace tools learn which comparator has matched.
-    Response respondTo(Cause cause, std::optional<std::uint32_t> comparator = {});
+    // couldMonitor: the DebugMonitor could be called before the instruction, which may have changed that.
+    Response respondTo(Cause cause, std::optional<std::uint32_t> comparator = {}, bool couldMonitor = false);
     // The same for events that come behind an instruction: the DebugMonitor becomes pending instead.
-    void report(Cause cause, std::optional<std::uint32_t> comparator = {});
+    void report(Cause cause, std::optional<std::uint32_t> comparator = {}, bool couldMonitor = false);
     // Reports a halt request while the input is asserted.
     void lookAtRequest()
     {
@@ -145,6 +147,9 @@ private:
         std::uint32_t value = 0, mask = 0, function = 0;
         std::uint32_t valueMask = 0; // bits that aren't compared
         std::optional<std::uint32_t> point; // its number in the core's list of breakpoints
+        // Of the last instruction that it has matched: how many the core had executed before, and whether the DebugMonitor could be called
+        std::optional<std::uint64_t> matchedAt;
+        bool couldMonitor = false;
     };
     struct Break {
         std::uint32_t value = 0;
@@ -197,6 +202,7 @@ private:
     // looked at when one matches, so that no call is needed when they change.
     void armWatches();
     void armWatch(Watch &watch);
+    BreakpointAnswer reachInstruction(Watch &watch, Watch *limit);
     void updateInterruptMask();
     void tellOfMonitor(Cause cause) const; // tells trace tools why the DebugMonitor is raised
     void updateAdmission();
@@ -226,7 +232,5 @@ private:
     std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
     std::uint32_t admission = 0; // the state on which admit() depends
-    // Where a debugger has restarted the core, and how many instructions it had executed by then. A watchpoint for this instruction is passed:
-    // hardware reports it only behind the instruction, so debuggers expect the core to get on. A breakpoint halts the core again.
-    std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
+    std::uint64_t restartCount = 0; // how many instructions the core had executed when a debugger restarted it
 };
