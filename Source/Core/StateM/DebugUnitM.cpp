@@ -983,19 +983,21 @@ void DebugUnitM::armWatch(Watch &watch)
     });
 }
 
-// The next instruction matches a comparator. Hardware reports the event behind it, for which the core has to execute it on its own.
+// The next instruction matches a comparator. Hardware reports the event behind it, for which the core has to execute it on its own. Where no
+// event can come, that would only cost time.
 BreakpointAnswer DebugUnitM::reachInstruction(Watch &watch, Watch *limit)
 {
     if (!isWatching(watch))
         return BreakpointAnswer::GoOn;
-    if (effectOf(watch) == Effect::Event && !core.softwareStepActive) {
+    const bool couldMonitor = canMonitor(), isReported = effectOf(watch) == Effect::Event && (couldMonitor || canHalt(core.getSecurityState()));
+    if (isReported && !core.softwareStepActive) {
         core.softwareStepActive = true;
         core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce;
         return BreakpointAnswer::Stop;
     }
     if (std::exchange(watch.matchedAt, core.instructionCount) == core.instructionCount) // another breakpoint has stopped the core here meanwhile
         return BreakpointAnswer::GoOn;
-    watch.couldMonitor = canMonitor();
+    watch.couldMonitor = couldMonitor;
     match(watch, EventTraceM::InstructionAddress);
     if (limit)
         match(*limit, EventTraceM::InstructionAddress);
