@@ -156,6 +156,34 @@ TEST(PlatformReset, ComesBehindMaintenanceOfACoreThatHasWaited)
     }
 }
 
+// A tool resets the machine at the end of a core's turn, and again when it hears that this reset empties a TLB. When the platform gets its
+// turn, all resets are complete: what it changes then lasts.
+TEST(PlatformReset, IsCompleteForThePlatformAlsoIfItLeadsToAnother)
+{
+    ASSUMES(usual::run);
+    constexpr std::uint64_t elsewhere = 0x100;
+    GuestProgram program;
+    program.branch(0);
+    program.at(elsewhere);
+    program.branch(elsewhere);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.setSliceLength(100);
+    int left = 3;
+    const auto reset = [&](const host::TraceEvent &) {
+        if (left > 0 && left--)
+            machine.reset();
+    };
+    kq::ComponentTrace &traces = machine.getCore().getTraceRegistry();
+    const host::TraceListener turns(*traces.FindTraceSource("PERIODIC"), reset), invalidations(*traces.FindTraceSource("MMU_TLB_FLUSH_ALL"), reset);
+    machine.run(100);
+    EXPECT_EQ(left, 0);
+    CoreState &state = machine.getCore().getState();
+    state.setPC(elsewhere);
+    machine.run(100);
+    EXPECT_EQ(state.getCurrentPC(), elsewhere);
+}
+
 // The cluster has told the platform that all cores sleep. When a reset has them work again, the platform must hear of that, too.
 TEST(PlatformReset, WakesTheClusterForThePlatformToo)
 {

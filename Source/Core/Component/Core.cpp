@@ -360,11 +360,11 @@ void Core::clearRunFlags()
 
 void Core::makeLateChanges()
 {
-    // Changes that are requested from within these wait for the next call.
     makesLateChanges = true;
     memory->deleteEndedMappings();
-    for (const auto &change : std::exchange(lateChanges, {}))
-        change();
+    while (!lateChanges.empty()) // one can ask for another
+        for (const auto &change : std::exchange(lateChanges, {}))
+            change();
     makesLateChanges = false;
 }
 
