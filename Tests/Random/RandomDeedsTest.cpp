@@ -386,8 +386,9 @@ int exitCodeWithTools(const Model &model, unsigned seed)
             tools.loadAgain();
         }
         result = machine.run(wholeProgram);
-        tools.loadAgain();
-    } while (isLoadWanted || machine.instructionCount() == 0); // a tool has had the program begin anew when it was about to end
+        // A tool may have had the program begin anew when it was about to end. By then it has overwritten some of itself.
+        isLoadWanted |= machine.instructionCount() == 0;
+    } while (isLoadWanted);
     std::cerr << "exit code " << result.exitCode << ' ' << result.message << std::endl;
     return result.exitCode;
 }
