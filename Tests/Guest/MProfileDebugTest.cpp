@@ -160,6 +160,23 @@ TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
     EXPECT_EQ(program.run("QOR_Pravo-Orvik"), "2");
 }
 
+TEST(MProfileDebug, ComparesTheValueOfAnUnalignedAccess)
+{
+    constexpr std::uint32_t comparator = watchpoints + 0x50, stores = 6, ofValue = 1 << 8, anywhere = 3 << 12 | 3 << 16, ofWords = 2 << 10, storedValue = 9, stored = 0x12345678;
+    for (const auto &[model, settings, isVersion8] : models)
+        for (const std::uint32_t value : {stored, 0u}) {
+            MProfileProgram program;
+            program.write(monitorControl, traceEnable);
+            program.write(comparator, value);
+            program.write(comparator + 8, ofWords | (isVersion8 ? storedValue : stores | ofValue | anywhere));
+            program.write(variable + 1, stored);
+            program.read(0, comparator + 8);
+            program.code({0x01C0, 0x0FC0}); // lsls r0, #7; lsrs r0, #31
+            program.exit(0);
+            EXPECT_EQ(program.run(model, settings), value == stored ? "1" : "0") << model << ' ' << value;
+        }
+}
+
 // The DebugMonitor comes before the handler of a call that is less urgent.
 TEST(MProfileDebug, WatchesTheStackWhileExceptionsUseIt)
 {

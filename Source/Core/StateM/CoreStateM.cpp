@@ -757,9 +757,12 @@ void CoreStateM::beginRetry()
 
 std::uint32_t CoreStateM::peek(std::uint32_t address, std::uint32_t bytes)
 {
-    std::uint32_t value = 0;
-    memory->memorySpaces().front()->read(address, &value, bytes, 1);
-    return value;
+    std::array<std::uint8_t, 4> value{};
+    const std::uint32_t unit = address % bytes ? 1 : bytes; // memory spaces have only aligned units
+    memory->memorySpaces().front()->read(address, value.data(), unit, bytes / unit);
+    if (unit != bytes && memory->isBigEndian())
+        std::reverse(value.begin(), value.begin() + bytes);
+    return std::bit_cast<std::uint32_t>(value);
 }
 
 // Instructions are little-endian, even if data aren't.
