@@ -886,7 +886,7 @@ bool DebugUnitM::isUsablePair(const Watch &first, const Watch &second) const
     const std::uint32_t next = second.function & 15, size = first.function >> 10 & 3, nextSize = second.function >> 10 & 3;
     if (!isUsable(second))
         return false;
-    return next == InstructionLimit ? nextSize == 1 && first.value <= second.value : next == DataLimit ? !size && !nextSize && first.value < second.value : size == nextSize;
+    return next == InstructionLimit ? nextSize == 1 && (first.value & ~1u) <= second.value : next == DataLimit ? !size && !nextSize && first.value < second.value : size == nextSize;
 }
 
 void DebugUnitM::watchesChanged()
