@@ -959,7 +959,7 @@ void DebugUnitM::armWatch(Watch &watch)
     if (isInstruction) {
         watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, next, place](std::uint32_t) {
             const bool isBegun = core.getCurrentPC() - place.start > place.extent; // only the second half of the instruction matches
-            return isBegun && !(core.features.isV8MProfile() && core.settings.breaksInside) ? BreakpointAnswer::GoOn : reachInstruction(watch, next);
+            return isBegun && !core.settings.breaksInside ? BreakpointAnswer::GoOn : reachInstruction(watch, next);
         });
         return;
     }
