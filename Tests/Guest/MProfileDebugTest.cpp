@@ -138,6 +138,29 @@ TEST(MProfileDebug, WatchesAnInstructionEachTimeItIsExecuted)
     }
 }
 
+// The instruction after the one that gives up privileges still has them, for which some cores execute it on its own.
+TEST(MProfileDebug, WatchesTheInstructionBehindALossOfPrivileges)
+{
+    constexpr std::uint32_t place = 0x500, control = 20, unprivileged = 1;
+    MProfileProgram program;
+    program.handler(debugMonitor, handlerCode, [&] {
+        program.count(variable);
+        program.returnToCaller();
+    });
+    program.write(monitorControl, monitorEnable | traceEnable);
+    program.write(watchpoints + 0xFB0, 0xC5ACCE55); // unlocks the registers
+    program.write(watchpoints + 0x20, place + 4);
+    program.write(watchpoints + 0x28, 4);
+    program.mov(4, unprivileged);
+    program.branchTo(place | 1);
+    program.at(place);
+    program.msr(control, 4);
+    program.code({0xF3BF, 0x8F6F}); // isb
+    program.read(0, variable);
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Ovrat"), "1");
+}
+
 // Before version 8, a comparator for values can take the addresses from two others.
 TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
 {

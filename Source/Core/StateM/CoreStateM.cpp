@@ -731,18 +731,14 @@ void CoreStateM::DeferredWrites::run()
 
 void CoreStateM::endSoftwareStep()
 {
-    if (std::exchange(retriesWithPrivileges, false)) {
+    if (std::exchange(retriesWithPrivileges, false))
         updatePrivilege();
-        softwareStepActive = false;
-        debug->updateStepping();
-    } else {
-        debug->stepDone();
-    }
+    debug->stepDone();
 }
 
 bool CoreStateM::retryWithPrivileges()
 {
-    if (isPrivileged() || instructionCount >= privilegesEnd || retriesWithPrivileges)
+    if (isPrivileged() || instructionCount >= privilegesEnd || softwareStepActive)
         return false;
     beginRetry();
     return true;
