@@ -3,6 +3,7 @@
 #include "Bus/FastRAM.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Component/StrayExceptions.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Debug/Checkpoint/MemoryCheckpoint.h"
@@ -216,8 +217,11 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         if (isMProfile)
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
-            core.getState().asCoreStateRuvel()->strayExceptionTaken
-                = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
+            core.getRuvelState().strayExceptions->noticed = [this, &core](const std::string &reason) {
+                if (failure.empty())
+                    failure = reason + adviceOnStart();
+                core.stopCore();
+            };
     }
     execution.resetModel = [this](int level) { reset(level); };
     control.interrupt.isUnconnected(); // has the connector find its peer now, which it does at first use
@@ -307,13 +311,6 @@ void Machine::reset(int level)
     control.reset(level);
 }
 
-void Machine::forgetEnd()
-{
-    unhandled.reset();
-    repetitions = 0;
-    hasLockedUp = false;
-}
-
 // Programs are loaded where the first core finds them, also into its coupled memories and those that models share.
 Machine::Place Machine::memoryAt(std::uint64_t address)
 {
@@ -394,7 +391,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     };
     if (!isSaving) {
         require(checkpoint.fits(&streams));
-        forgetEnd();
+        failure.clear();
         for (Core *core : cores) // first, as threads still use caches and the scheduler while they end
             core->getScheduler().destroyThread();
         isRestoredInPart = true;
@@ -481,7 +478,7 @@ kq::OskiMap Machine::debugInterfaces()
 
 bool Machine::hasProgramEnded() const
 {
-    return isRefused || unhandled || hasLockedUp || std::ranges::any_of(cores, &Core::hasProgramEnded);
+    return isRefused || !failure.empty() || std::ranges::any_of(cores, &Core::hasProgramEnded);
 }
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
@@ -500,7 +497,7 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     if (isRestoredInPart)
         return {Result::Failed, 1, inPart};
     if (std::ranges::none_of(cores, [](Core *core) { return core->getScheduler().isBreakRequested(); }))
-        forgetEnd(); // the core that had failed was reset
+        failure.clear(); // the core that had failed was reset
     if (limit)
         allowance.left = *limit;
     for (Core *core : cores)
@@ -511,10 +508,8 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     allowance = {}; // the limit was for this run alone
     if (isRefused)
         return {Result::Failed, 1, refusal};
-    if (unhandled)
-        return {Result::Failed, 1, describeException()};
-    if (hasLockedUp)
-        return {Result::Failed, 1, "the core has locked up"};
+    if (!failure.empty())
+        return {Result::Failed, 1, failure};
     switch (end) {
     case Scheduler::End::TimeReached:
         return {Result::LimitReached, 1, ""};
@@ -527,91 +522,23 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     }
 }
 
+// If the first core starts in empty memory instead of the image: how to change that
+std::string Machine::adviceOnStart()
+{
+    const std::uint64_t start = cores.front()->getRuvelState().readRvbar();
+    std::uint32_t instruction = 0;
+    if (imageStart == 0 || imageStart == start || startParameter.empty() || !read(start, &instruction, sizeof instruction) || instruction != 0)
+        return "";
+    char text[200];
+    std::snprintf(text, sizeof text, "; the image begins at 0x%" PRIx64 ": try --set %s=0x%" PRIx64, imageStart, startParameter.c_str(), imageStart);
+    return text;
+}
+
 // Ends the run, as nothing in this platform could get the core out of the lockup.
 void Machine::lockedUp(Core &core)
 {
-    hasLockedUp = true;
+    failure = "the core has locked up"; // the model tells the reason
     core.stopCore();
-}
-
-// Whether the address may hold an exception vector of AArch32: an instruction that branches to the handler. Only the vector for FIQs, the
-// last one, has room for the handler itself.
-bool Machine::hasVectorsOfAArch32(std::uint64_t vector)
-{
-    constexpr std::uint64_t ofFiqs = 0x1C;
-    std::uint32_t word = 0;
-    read(vector, &word, sizeof word);
-    const bool isBranch = (word & 0x0E000000) == 0x0A000000, loadsPc = (word & 0x0C10F000) == 0x0410F000, loadsList = (word & 0x0E108000) == 0x08108000,
-               computesPc = (word & 0x0C00F000) == 0x0000F000;
-    return vector == ofFiqs || (word != 0 && (isBranch || loadsPc || loadsList || computesPc));
-}
-
-void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
-{
-    if (unhandled)
-        return;
-    constexpr std::uint32_t manyTimes = 1000;
-    const auto &[pc, handler, vectorOffset, isAArch64] = exception;
-    repetitions += pc == handler;
-    const char *reason = nullptr;
-    // The vector base address is still 0, as after reset. That is usual in AArch32; in AArch64 the guest has set no vectors.
-    if (handler == vectorOffset && (isAArch64 || !hasVectorsOfAArch32(handler)))
-        reason = "the guest has set no exception vectors";
-    else if (repetitions == manyTimes)
-        reason = "its own handler begins with it, again and again";
-    if (!reason)
-        return;
-    const CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
-    const std::uint32_t level = state.exceptionLevel;
-    unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? state.readEsr(level) : 0);
-    core.stopCore();
-}
-
-std::string Machine::describeException()
-{
-    static constexpr struct {
-        std::uint32_t exceptionClass;
-        const char *name;
-    } names[] = {
-        {0x00, "undefined instruction"},
-        {0x01, "trapped WFI or WFE"},
-        {0x07, "use of floating point, which is switched off"},
-        {0x0e, "illegal execution state"},
-        {0x15, "SVC"},
-        {0x16, "HVC"},
-        {0x17, "SMC"},
-        {0x18, "trapped system register access"},
-        {0x20, "instruction abort"},
-        {0x21, "instruction abort"},
-        {0x22, "misaligned program counter"},
-        {0x24, "data abort"},
-        {0x25, "data abort"},
-        {0x26, "misaligned stack pointer"},
-        {0x3c, "BRK"},
-    };
-    static constexpr const char *kinds[] = {"synchronous exception", "IRQ", "FIQ", "system error"};
-    static constexpr const char *kindsOfAArch32[] = {"reset", "undefined instruction", "SVC", "instruction abort", "data abort", "HVC", "IRQ", "FIQ"};
-
-    const auto &[pc, vector, isAArch64, reason, level, syndrome] = *unhandled;
-    const char *kind = isAArch64 ? kinds[vector / 0x80 % 4] : kindsOfAArch32[vector / 4 % 8];
-    if (isAArch64 && vector % 0x200 == 0)
-        for (const auto &row : names)
-            if (row.exceptionClass == (syndrome >> 26 & 0x3f))
-                kind = row.name;
-    // Usually the program lies elsewhere, and the core executes empty memory.
-    std::uint32_t instruction;
-    const bool isEmpty = read(pc, &instruction, sizeof instruction) && instruction == 0;
-    char text[200];
-    const int length = std::snprintf(text, sizeof text, "%s at 0x%" PRIx64 "%s, and %s", kind, pc,
-                                     !isEmpty ? "" : pc ? ", where the memory is empty" : ", where cores start (see --help) but the memory is empty", reason);
-    if (isAArch64)
-        std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
-    std::string message = text;
-    if (isEmpty && pc == 0 && imageStart != 0 && !startParameter.empty()) {
-        std::snprintf(text, sizeof text, "; the image begins at 0x%" PRIx64 ": try --set %s=0x%" PRIx64, imageStart, startParameter.c_str(), imageStart);
-        message += text;
-    }
-    return message;
 }
 
 } // namespace host

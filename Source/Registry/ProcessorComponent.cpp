@@ -227,6 +227,12 @@ void ProcessorComponent::reportMissingInterrupt(const kq::Port &input, const cha
         messagef(Warning, "%s has no interrupt: %s is %u", input.getHierarchicalName().c_str(), parameter, count);
 }
 
+void ProcessorComponent::reportStrayException(const std::string &text)
+{
+    if (!std::exchange(isStrayExceptionReported, true))
+        message(text, Warning);
+}
+
 bool ProcessorComponent::setFeature(const char *name, const char *value)
 {
     if (std::strcmp(name, "disable_ta") != 0)

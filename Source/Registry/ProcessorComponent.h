@@ -36,6 +36,8 @@ public:
 
     // Called when a core begins to run.
     void noteRun() { progress = Running; }
+    // Passes on why a core can't handle its exceptions. Only the first time, as its neighbours usually have the same reason.
+    void reportStrayException(const std::string &text);
 
     ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
     const std::vector<std::unique_ptr<ProcessorCore>> &getCores() const { return cores; }
@@ -97,7 +99,7 @@ private:
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
 
-    bool isMissingInterruptReported = false;
+    bool isMissingInterruptReported = false, isStrayExceptionReported = false;
     std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for semihosting input
 
     enum { Made, Interconnected, Reset, Running } progress = Made; // how far the host has come; warnings tell of calls that it has left out

@@ -805,6 +805,25 @@ TEST(CoreOski, TellsPlatformsOfImagesForOtherProcessors)
     }
 }
 
+// Software has no handler, but the core doesn't get there.
+TEST(CoreOski, ADebuggerHandlesAnException)
+{
+    constexpr std::uint64_t synchronousVector = 0x200;
+    GuestProgram program;
+    program.svc(0);
+    program.mov(3, 5);
+    program.exit(3);
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    program.loadInto(machine);
+    AttachedDebugger debugger{machine};
+    const std::uint32_t atVector = debugger.breakAt(synchronousVector);
+    debugger.startStopped();
+    EXPECT_EQ(debugger.go(), atVector);
+    debugger.write("PC", 4);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode, 5);
+}
+
 TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
 {
     const struct {

@@ -739,6 +739,18 @@ TEST(ClustersOfAPlatform, CanBeNumberedByAnInput)
         EXPECT_EQ(each->getCore(1).getState().memory->getBusMasterId(), 3u << 2 | 1);
 }
 
+// One message is enough for all cores.
+TEST(ClustersOfAPlatform, SayThatTheyFindNoProgram)
+{
+    Platform platform(0x100000);
+    kq::Component &cluster = platform.add("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+    kq::connectPorts(cluster.findPort("qxbus_m0"), platform.slave.findPort("qxbus_s"));
+    std::string messages;
+    platform.control.message.addBehaviour<[](std::string *all, const std::string &text, int) { *all += text.substr(0, text.find('.', text.find("0x"))); }>(&messages);
+    platform.start(GuestProgram(), 1e-3);
+    EXPECT_EQ(messages, "QOR_Sarnv8-A_MP.cpu0 starts at 0x0, but there is no program");
+}
+
 // The core sleeps once it has locked up, and the platform is told why.
 TEST(ClustersOfAPlatform, AnInterruptLeadsACoreOutOfLockup)
 {

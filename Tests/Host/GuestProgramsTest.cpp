@@ -223,7 +223,7 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         const char *message;
     } cases[] = {
         {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4, where the memory is empty,"},
-        {"elsewhere", {0x00000000}, "undefined instruction at 0x0, where cores start (see --help) but the memory is empty,"},
+        {"elsewhere", {0x00000000}, "cluster.cpu0 starts at 0x0, but there is no program"},
         {"a jump into nothing",
          {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */},
          "instruction abort at 0x20000000,"},
@@ -238,6 +238,21 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         EXPECT_EQ(result.end, Machine::Result::Failed) << test.what;
         EXPECT_NE(result.message.find(test.message), std::string::npos) << test.what << ": " << result.message;
     }
+}
+
+TEST(GuestPrograms, MayHaveHandlersWhereCoresLookForThemAfterAReset)
+{
+    constexpr std::uint64_t synchronous = 0x200, begin = 0x800;
+    GuestProgram program;
+    program.branch(begin);
+    program.exitWith(synchronous, {3, 6, 5, 2, 0}, 0, 16); // of ESR_EL3: the SVC's comment
+    program.at(begin);
+    program.svc(7);
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST(GuestPrograms, AProgramThatBeginsElsewhereNamesTheParameterForThat)
@@ -277,9 +292,9 @@ TEST(GuestPrograms, ExceptionsNameTheirLevelAndTheirCause)
         program.loadInto(machine);
         return machine.run(1'000'000).message;
     };
-    EXPECT_NE(message(fromEL1, {}).find("data abort at 0x408, and the guest has set no exception vectors (ESR_EL1"), std::string::npos) << message(fromEL1, {});
-    EXPECT_NE(message(empty, {}).find("undefined instruction at 0x1200, where the memory is empty, and its own handler begins with it"), std::string::npos) << message(empty, {});
-    EXPECT_NE(message(kernel, AArch32Kernel::resetToAArch32).find("undefined instruction at 0x0, and the guest has set no exception vectors"), std::string::npos)
+    EXPECT_NE(message(fromEL1, {}).find("data abort at 0x408, and software has set no exception vectors (ESR_EL1"), std::string::npos) << message(fromEL1, {});
+    EXPECT_NE(message(empty, {}).find("undefined instruction at 0x1200, where the memory is empty, the first instruction of its own handler"), std::string::npos) << message(empty, {});
+    EXPECT_NE(message(kernel, AArch32Kernel::resetToAArch32).find("undefined instruction at 0x0, and software has set no exception vectors"), std::string::npos)
         << message(kernel, AArch32Kernel::resetToAArch32);
 }
 
@@ -565,7 +580,7 @@ TEST(Machine, LeavesMemoryThatIsDisconnected)
         machine.write(0, loop.data(), loop.size() * sizeof loop[0]);
         EXPECT_EQ(machine.run(1000).end, Machine::Result::LimitReached) << model;
         machine.getModel().findPort(port).disconnectAll();
-        EXPECT_EQ(machine.run(1000).end, Machine::Result::Failed) << model;
+        EXPECT_EQ(machine.run(10000).end, Machine::Result::Failed) << model;
     }
 }
 

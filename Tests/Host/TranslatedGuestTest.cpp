@@ -118,7 +118,7 @@ TEST(TranslatedGuest, FaultsWhereNothingIsMapped)
     machine.write(0xe100000, &invalid, sizeof invalid);
     const host::Machine::Result result = machine.run();
     EXPECT_EQ(result.end, host::Machine::Result::Failed);
-    EXPECT_NE(result.message.find("instruction abort at 0x0"), std::string::npos) << result.message;
+    EXPECT_NE(result.message.find("starts at 0x0, but there is no program"), std::string::npos) << result.message;
 }
 
 TEST(TranslatedGuest, TellsTraceToolsWhatItsMmuDoes)

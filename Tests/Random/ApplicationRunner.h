@@ -12,7 +12,7 @@ public:
         , ruvel(*state.asCoreStateRuvel())
         , refusesTransactions(translatesAlone)
     {
-        ruvel.strayExceptionTaken = [](const StrayException &) {};
+        ruvel.strayExceptions = nullptr;
         begin(translatesAlone);
     }
 

@@ -5,6 +5,7 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/ChoicesSlot.h"
 #include "Core/Component/FaultInjectorSlot.h"
+#include "Core/Component/StrayExceptions.h"
 #include "Core/Component/TraceUnitSlot.h"
 #include "Core/Component/ProcessorParameters.h"
 #include "Core/Component/RuntimeSettings.h"
@@ -182,6 +183,7 @@ void Core::createUnits(CounterComponent *counter)
     state->addUnit<CoreExtensions>(*state, systemRegisters.get(), owner.getSimulationContext());
     state->addUnit<TraceUnitSlot>(*ruvel, *systemRegisters, owner.getSimulationContext());
     state->addUnit<V8DebugBackend>(*ruvel);
+    state->addUnit<StrayExceptions>(*ruvel, [this](const std::string &text) { owner.reportStrayException(text); });
     if (counter)
         state->addUnit<TimerComponent>(*counter, *ruvel, scheduler);
     if (features.pmuVersion)

@@ -28,6 +28,7 @@ namespace GICv3 {
 class CPUInterface;
 }
 class LevelAccessControls;
+class StrayExceptions;
 class TimerComponent;
 class Transactions;
 
@@ -38,14 +39,6 @@ struct ExceptionRoute {
     // mode.
     bool routed = false;
     bool syndromeSuppressed = false; // AArch32 Hyp mode gets a syndrome that only has the instruction's length
-};
-
-// An exception that is probably an error of the guest: its handler is the instruction that raised it, or in a vector table at 0, which
-// software hasn't set.
-struct StrayException {
-    std::uint64_t pc, handler;
-    std::uint32_t vectorOffset;
-    bool isAArch64; // of the handler
 };
 
 // State of a core with exception levels: the registers of each level, PSTATE, and the exceptions that the core takes, in AArch64 and in the
@@ -81,6 +74,7 @@ public:
     BranchRecords *branchRecords = nullptr;
     void recordBranch(std::uint64_t target, std::uint32_t kind);
     Transactions *transactions = nullptr;
+    StrayExceptions *strayExceptions = nullptr;
     // Rules for the access lists of AArch64 system registers.
     LevelAccessControls &accessControls() { return *controls; }
 
@@ -310,8 +304,6 @@ public:
     std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
     // Asks an interrupt controller for the handler of an IRQ, if SCTLR.VE is set. Most cores have none.
     std::function<std::uint32_t()> askForHandler;
-    // Called for exceptions that are probably errors of the guest, if the host wants to report them.
-    std::function<void(const StrayException &)> strayExceptionTaken;
 
     void writeDfsr(std::uint32_t value, std::uint32_t bank);
     void writeIfsr(std::uint32_t value, std::uint32_t bank);

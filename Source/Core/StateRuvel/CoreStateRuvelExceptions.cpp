@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Component/CoreExtensions.h"
+#include "Core/Component/StrayExceptions.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
@@ -95,10 +96,10 @@ std::uint32_t getVectorCategory(const CoreStateRuvel &core, std::uint32_t level)
     return core.registerWidthOfLevel(below) ? 2 : 3;
 }
 
-void reportStrayException(const CoreStateRuvel &core, const StrayException &exception)
+void watchForStrays(const CoreStateRuvel &core, std::uint64_t from, std::uint64_t handler, std::uint32_t vectorOffset, bool isAArch64)
 {
-    if ((exception.handler == exception.pc || exception.handler == exception.vectorOffset) && core.strayExceptionTaken)
-        core.strayExceptionTaken(exception);
+    if ((handler == from || handler == vectorOffset) && core.strayExceptions)
+        core.strayExceptions->taken(from, handler, vectorOffset, isAArch64);
 }
 
 }
@@ -270,13 +271,12 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
             traces->fire(CoreTrace::RecursiveException, pc, oldStatus, vectorOffset);
     }
 
-    const StrayException exception{pc, handler, vectorOffset, false};
     if (getCurrentMode() == MonitorMode && mode != HypMode) {
         scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
         applySCR();
     }
     writePstate(value, written, PstateLayout::AArch32);
-    pc = handler;
+    const std::uint64_t from = std::exchange(pc, handler);
     traces->fire(CoreTrace::Spsr, oldStatus, std::exchange(banked.spsr, oldStatus), mode, coreNumber);
     constexpr std::uint8_t modes[] = {SupervisorMode, IrqMode, FiqMode, AbortMode, UndefinedMode, MonitorMode, HypMode};
     tellWritten(TracedSpsrOfModes, static_cast<std::uint32_t>(std::ranges::find(modes, mode) - modes));
@@ -301,7 +301,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     contextSynchronization();
     if (debugBackend && debugBackend->catchesExceptions)
         debugBackend->levelEntered(false);
-    reportStrayException(*this, exception);
+    watchForStrays(*this, from, handler, vectorOffset, false);
 }
 
 void CoreStateRuvel::recordAbortFault(ExceptionRoute route)
@@ -445,7 +445,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         debugBackend->levelEntered(false);
     if (branchRecords)
         branchRecords->exceptionTaken(preferredReturn, handler, vector);
-    reportStrayException(*this, {from, handler, vector * 0x80, true});
+    watchForStrays(*this, from, handler, vector * 0x80, true);
 }
 
 std::uint32_t CoreStateRuvel::indexOfAArch32Register(RegisterBank bank, std::uint32_t number)

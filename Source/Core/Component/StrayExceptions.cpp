@@ -1,0 +1,208 @@
+#include "Core/Component/StrayExceptions.h"
+
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/SerializationInterface.h"
+
+#include <cinttypes>
+#include <cstdio>
+#include <utility>
+
+namespace {
+
+// Memory that nobody has written to, or erased flash
+constexpr bool isEmpty(std::uint32_t word)
+{
+    return word == 0 || word == ~0u;
+}
+
+// Whether an exception vector of AArch32 can begin with this instruction. There is only room for one, which branches to the handler, or for
+// a NOP that leads to the next vector.
+constexpr bool isVectorOfAArch32(std::uint32_t word)
+{
+    constexpr std::uint32_t nop = 0xE1A00000;
+    const bool isBranch = (word & 0x0E000000) == 0x0A000000, loadsPc = (word & 0x0C10F000) == 0x0410F000, loadsList = (word & 0x0E108000) == 0x08108000,
+               computesPc = (word & 0x0C00F000) == 0x0000F000;
+    return isBranch || loadsPc || loadsList || computesPc || word == nop;
+}
+
+// Whether an exception vector of AArch64 can begin between these two instructions: the first one doesn't lead to the second, and they aren't
+// both filling.
+constexpr bool canBeginBetween(std::uint32_t before, std::uint32_t first)
+{
+    constexpr std::uint32_t nop = 0xD503201F;
+    const bool isBranch = (before & 0x7C000000) == 0x14000000 || (before & 0xFE000000) == 0xD6000000, isException = before >> 24 == 0xD4;
+    return isBranch || isException || before >> 16 == 0 || before == ~0u || (before == nop && first != nop);
+}
+
+constexpr bool isInterrupt(std::uint32_t vectorOffset, bool isAArch64)
+{
+    constexpr std::uint32_t firstOfAArch32 = 0x18;
+    return isAArch64 ? vectorOffset % 0x200 != 0 : vectorOffset >= firstOfAArch32;
+}
+
+const char *nameOf(std::uint32_t vectorOffset, bool isAArch64, std::uint64_t syndrome)
+{
+    static constexpr struct {
+        std::uint32_t exceptionClass;
+        const char *name;
+    } names[] = {
+        {0x00, "undefined instruction"},
+        {0x01, "trapped WFI or WFE"},
+        {0x07, "use of floating point, which is switched off"},
+        {0x0e, "illegal execution state"},
+        {0x15, "SVC"},
+        {0x16, "HVC"},
+        {0x17, "SMC"},
+        {0x18, "trapped system register access"},
+        {0x20, "instruction abort"},
+        {0x21, "instruction abort"},
+        {0x22, "misaligned program counter"},
+        {0x24, "data abort"},
+        {0x25, "data abort"},
+        {0x26, "misaligned stack pointer"},
+        {0x3c, "BRK"},
+    };
+    static constexpr const char *kinds[] = {"synchronous exception", "IRQ", "FIQ", "system error"};
+    static constexpr const char *kindsOfAArch32[] = {"reset", "undefined instruction", "SVC", "instruction abort", "data abort", "HVC", "IRQ", "FIQ"};
+
+    if (!isAArch64)
+        return kindsOfAArch32[vectorOffset / 4 % 8];
+    if (vectorOffset % 0x200 == 0)
+        for (const auto &row : names)
+            if (row.exceptionClass == (syndrome >> 26 & 0x3f))
+                return row.name;
+    return kinds[vectorOffset / 0x80 % 4];
+}
+
+}
+
+StrayExceptions::StrayExceptions(CoreStateRuvel &core, Report warn)
+    : core(core)
+    , warn(std::move(warn))
+{
+    core.strayExceptions = this;
+}
+
+StrayExceptions::~StrayExceptions()
+{
+    core.strayExceptions = nullptr;
+    core.cancelAsyncCallback(this);
+}
+
+void StrayExceptions::reset(bool)
+{
+    core.cancelAsyncCallback(this);
+    hasVectors = false;
+    repetitions = 0;
+    start = core.getCurrentPC();
+    countAtStart = core.instructionCount;
+}
+
+void StrayExceptions::serialize(cp::SerializationInterface &serializer)
+{
+    if (!serializer.is_saving())
+        core.cancelAsyncCallback(this);
+    laterField(serializer, "vectors_set", hasVectors);
+}
+
+void StrayExceptions::taken(std::uint64_t pc, std::uint64_t handler, std::uint32_t vectorOffset, bool isAArch64)
+{
+    const bool isRepeated = pc == handler;
+    if (core.isHalted || (isRepeated ? isInterrupt(vectorOffset, isAArch64) : hasVectors))
+        return;
+    const Exception exception{pc, handler, vectorOffset, isAArch64, core.exceptionLevel, isAArch64 ? core.readEsr(core.exceptionLevel) : 0, core.instructionCount};
+    if (!isRepeated) {
+        first = exception;
+        // A debugger or plug-in may send the core elsewhere before it reaches the handler.
+        core.cancelAsyncCallback(this);
+        core.postponeAsyncCallback(this);
+        return;
+    }
+    constexpr std::uint32_t many = 1000; // another core may still be about to write the handler
+    repetitions = exception.count - lastRepetition <= 1 ? repetitions + 1 : 1;
+    lastRepetition = exception.count;
+    if (repetitions % many != 0)
+        return;
+    if (!hasVectors && first.handler == handler)
+        report(first, "and software has set no exception vectors");
+    else
+        report(exception, "the first instruction of its own handler");
+}
+
+void StrayExceptions::run()
+{
+    // If only debuggers can't read the handler, the core goes on with it. Otherwise its fetch fails, again and again.
+    std::uint32_t word = 0;
+    if (core.getCurrentPC() != first.handler || !readProgram(first.handler, word))
+        return;
+    bool isAwaited = false; // by a debugger, which may handle the exception itself
+    core.debugger->forEachBreakpointAt(first.handler, sizeof word, [&](std::uint32_t) { isAwaited = true; });
+    if (isAwaited)
+        return;
+    hasVectors = isHandler(first, word);
+    if (!hasVectors)
+        report(first, "and software has set no exception vectors");
+}
+
+// Whether the code at a vector is meant for it. Where software has set no vectors, the rest of a program can lie there.
+bool StrayExceptions::isHandler(const Exception &exception, std::uint32_t firstWord) const
+{
+    constexpr std::uint32_t ofFiqs = 0x1C; // the last vector of AArch32, which can be the handler itself
+    if (isEmpty(firstWord))
+        return false;
+    if (exception.isAArch64)
+        return isInTableOfAArch64(exception.handler);
+    return core.getInstructionSetState() || exception.vectorOffset == ofFiqs || isVectorOfAArch32(firstWord);
+}
+
+// Each vector has room for 32 instructions. A long handler may reach into the next ones, which are then unused.
+bool StrayExceptions::isInTableOfAArch64(std::uint64_t handler) const
+{
+    constexpr std::uint64_t firstUsual = 0x200, size = 0x80, end = 0x800;
+    constexpr int ofLongHandler = 2;
+    int overrun = 0;
+    for (std::uint64_t vector = firstUsual; vector < end; vector += size) {
+        std::uint32_t before = 0, first = 0;
+        readProgram(vector - sizeof before, before);
+        readProgram(vector, first);
+        if (canBeginBetween(before, first))
+            continue;
+        if (vector == handler || ++overrun > ofLongHandler)
+            return false;
+    }
+    return true;
+}
+
+bool StrayExceptions::readProgram(std::uint64_t address, std::uint32_t &word) const
+{
+    const bool isT32 = !core.isAArch64State() && core.getInstructionSetState();
+    return core.debugger->readProgram(address, &word, sizeof word, isT32 ? 2 : 4);
+}
+
+// Whether the core has executed nothing but empty memory since its start: words of 0 are harmless instructions in AArch32.
+bool StrayExceptions::hasFoundNoProgram(const Exception &exception) const
+{
+    const std::uint64_t size = !core.isAArch64State() && core.getInstructionSetState() ? 2 : 4;
+    const std::uint64_t passed = (exception.pc - start) / size, executed = exception.count - countAtStart;
+    std::uint32_t word = 0;
+    return passed <= executed + 1 && executed <= passed + 1 && (!readProgram(start, word) || isEmpty(word));
+}
+
+void StrayExceptions::report(const Exception &exception, const char *reason)
+{
+    char text[300];
+    const auto &[pc, handler, vectorOffset, isAArch64, level, syndrome, count] = exception;
+    if (hasFoundNoProgram(exception)) {
+        std::snprintf(text, sizeof text,
+                      "%s starts at 0x%" PRIx64 ", but there is no program. Load it there, or choose another address with the parameter RVBAR (of products RVBARADDR or VINITHI)",
+                      core.getInstanceName().c_str(), start);
+    } else {
+        std::uint32_t word = 0;
+        const int length = std::snprintf(text, sizeof text, "%s can't handle its exception: %s at 0x%" PRIx64 "%s, %s", core.getInstanceName().c_str(),
+                                         nameOf(vectorOffset, isAArch64, syndrome), pc, readProgram(pc, word) && isEmpty(word) ? ", where the memory is empty" : "", reason);
+        if (isAArch64)
+            std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
+    }
+    (noticed ? noticed : warn)(text);
+}
