@@ -48,6 +48,11 @@ void CoreObjectLoader::loadImage(const std::string &file)
             core.message((file + " is for another processor (ELF machine " + machine->second + ")").c_str(), kq::Component::Info);
         else if (machine->second == aarch64 && !core.getState().features.hasAArch64)
             core.message((file + " is for AArch64, which this core doesn't have").c_str(), kq::Component::Warning);
+        else if (machine->second != known[0] && core.getState().features.hasAArch64) {
+            isForAArch64 = machine->second == aarch64;
+            core.getState().cancelAsyncCallback(this);
+            core.getState().postponeAsyncCallback(this);
+        }
     }
     if (!(verbosity & showObjectInfo))
         return;
@@ -55,6 +60,17 @@ void CoreObjectLoader::loadImage(const std::string &file)
         std::printf("object_info[\"%s\"] = \"%s\"\n", key.c_str(), value.c_str());
     if (objectInfo.empty())
         std::printf("(object_info is empty)\n");
+}
+
+void CoreObjectLoader::run()
+{
+    const CoreState &state = core.getState();
+    if (state.getCurrentPC() != (startAddress & ~std::uint64_t{1}) || state.isAArch64State() == isForAArch64)
+        return;
+    const char *const needed = isForAArch64 ? "AArch64" : "AArch32", *const found = isForAArch64 ? "AArch32" : "AArch64";
+    core.message((currentFile + " is for " + needed + ", but " + core.getInstanceName() + " begins it in " + found + ". The parameter CONFIG64 or AA64nAA32 chooses, if the model has it")
+                     .c_str(),
+                 kq::Component::Warning);
 }
 
 void CoreObjectLoader::setVerbosity(std::uint32_t flags)

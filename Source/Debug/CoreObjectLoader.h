@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/State/CoreState.h"
 #include "Loader/DebugInfo/DebugInfoRoot.h"
 #include "Loader/ObjectLoader.h"
 
@@ -10,7 +11,7 @@ class Core;
 class CoreOski;
 
 // Loads programs for a debugger into memory, as the core sees it now, and sets the PC to their start. Keeps their symbols.
-class CoreObjectLoader final : private ObjectLoaderInterface {
+class CoreObjectLoader final : private ObjectLoaderInterface, CoreState::AsyncCallback {
 public:
     // The reporter tells its debuggers of bytes that couldn't be written.
     CoreObjectLoader(Core &core, CoreOski &reporter);
@@ -36,6 +37,7 @@ private:
     void putSpecificObjectInfo(std::uint32_t space, const char *key, const char *text, std::uint64_t number, void *opaque) override;
 
     std::string findSymbol(std::uint64_t address, bool onlyFunctions) const;
+    void run() override; // before the core's next instruction, which may follow a reset or other images
 
     struct Symbol {
         std::string name;
@@ -49,6 +51,7 @@ private:
     std::uint64_t startAddress = 0;
     std::multimap<std::uint64_t, Symbol> symbols;
     std::map<std::string, std::string> objectInfo; // properties of the image, such as "ELF:machine"
+    bool isForAArch64 = false; // the image
     std::uint32_t verbosity = 0;
     std::string currentFile;
     std::uint64_t lost = 0, firstLost = 0; // how many bytes of this image couldn't be written, and the address of the first

@@ -789,7 +789,7 @@ TEST(CoreOski, TellsPlatformsOfImagesForOtherProcessors)
         const char *told;
     } cases[] = {
         {"QOR_Sarnv8-A_MP", 0, ""},
-        {"QOR_Sarnv8-A_MP", 40, ""},
+        {"QOR_Sarnv8-A_MP", 40, " is for AArch32, but cluster.cpu0 begins it in AArch64. The parameter CONFIG64 or AA64nAA32 chooses, if the model has it\n"},
         {"QOR_Sarnv8-A_MP", 183, ""},
         {"QOR_Sarnv8-A_MP", 62, " is for another processor (ELF machine 0x0000003E)\n"},
         {"QOR_Pravo-Lonka", 183, " is for AArch64, which this core doesn't have\n"},
@@ -801,6 +801,7 @@ TEST(CoreOski, TellsPlatformsOfImagesForOtherProcessors)
         std::ofstream(file, std::ios::binary) << bytes;
         testing::internal::CaptureStderr();
         EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk) << "it may be data";
+        machine.run(1); // the core may still be reset into the other execution state
         EXPECT_EQ(testing::internal::GetCapturedStderr(), *told ? file + told : "") << processor;
     }
 }
