@@ -119,7 +119,13 @@ void CoreObjectLoader::putSymbol(std::uint32_t space, const char *name, std::uin
 void CoreObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
 {
     startAddress = address;
-    reporter.writeCoreRegisters([&] { core.getState().setPC(address); });
+    reporter.writeCoreRegisters([&] {
+        // An odd address means that the program begins with T32 instructions.
+        constexpr std::uint32_t t32 = 1 << 5;
+        if (CoreStateRuvel *const state = core.getState().asCoreStateRuvel(); state && state->isAArch32State() && core.goesOnAtPC() && address & 1)
+            state->writePstate(t32, t32, CoreStateRuvel::PstateLayout::AArch32);
+        core.getState().setPC(address);
+    });
 }
 
 void CoreObjectLoader::putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *)

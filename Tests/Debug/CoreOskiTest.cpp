@@ -825,6 +825,20 @@ TEST(CoreOski, ADebuggerHandlesAnException)
     EXPECT_EQ(debugger.finish().exitCode, 5);
 }
 
+TEST(CoreOski, BeginsAProgramInItsInstructionSet)
+{
+    const Directory directory;
+    const std::string file = directory.name() + "/image.srec";
+    for (const auto &[end, status] : {std::pair{"S705000080007A\n", 0u}, {"S7050000800179\n", 1u}}) { // begins at 0x8000, or at 0x8001
+        std::ofstream(file) << end;
+        host::Machine machine{"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}}};
+        AttachedDebugger debugger{machine};
+        EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk);
+        EXPECT_EQ(debugger.target.OskiGetPC(), 0x8000u);
+        EXPECT_EQ(debugger.read("CPSR") >> 5 & 1, status) << end;
+    }
+}
+
 TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
 {
     const struct {
