@@ -255,6 +255,31 @@ TEST(GuestPrograms, MayHaveHandlersWhereCoresLookForThemAfterAReset)
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
+// Software that only needs one vector can use the others for its code.
+TEST(GuestPrograms, MayLieBehindTheirOnlyHandler)
+{
+    constexpr std::uint64_t synchronous = 0x200, begin = 0x280;
+    GuestProgram program;
+    program.branch(begin);
+    program.at(synchronous);
+    program.mov(5, 7);
+    program.eret();
+    program.at(begin);
+    while (program.here() < 0x900)
+        program.addConstant(6, 6, 1);
+    program.svc(0);
+    program.exit(5);
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+
+    constexpr std::uint32_t push = 0xE92D0001, pop = 0xE8BD0001, movsPcLr = 0xE1B0F00E, setStack = 0xE3A0DA02, svc = 0xEF000000, loop = 0xEAFFFFFE;
+    const std::uint32_t words[] = {0xEA000004 /* b 0x18 */, loop, push, pop, movsPcLr, loop, setStack, svc, loop};
+    Machine machine32("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+    machine32.write(0, words, sizeof words);
+    EXPECT_EQ(machine32.run(1000).end, Machine::Result::LimitReached);
+}
+
 TEST(GuestPrograms, AProgramThatBeginsElsewhereNamesTheParameterForThat)
 {
     const std::string image = std::filesystem::temp_directory_path() / ("quorin-elsewhere-" + std::to_string(::getpid()));

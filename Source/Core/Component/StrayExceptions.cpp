@@ -26,13 +26,18 @@ constexpr bool isVectorOfAArch32(std::uint32_t word)
     return isBranch || loadsPc || loadsList || computesPc || word == nop;
 }
 
+constexpr bool isBranchOfAArch64(std::uint32_t word)
+{
+    return (word & 0x7C000000) == 0x14000000 || (word & 0xFE000000) == 0xD6000000;
+}
+
 // Whether an exception vector of AArch64 can begin between these two instructions: the first one doesn't lead to the second, and they aren't
 // both filling.
 constexpr bool canBeginBetween(std::uint32_t before, std::uint32_t first)
 {
     constexpr std::uint32_t nop = 0xD503201F;
-    const bool isBranch = (before & 0x7C000000) == 0x14000000 || (before & 0xFE000000) == 0xD6000000, isException = before >> 24 == 0xD4;
-    return isBranch || isException || before >> 16 == 0 || before == ~0u || (before == nop && first != nop);
+    const bool isException = before >> 24 == 0xD4;
+    return isBranchOfAArch64(before) || isException || before >> 16 == 0 || before == ~0u || (before == nop && first != nop);
 }
 
 constexpr bool isInterrupt(std::uint32_t vectorOffset, bool isAArch64)
@@ -93,7 +98,7 @@ StrayExceptions::~StrayExceptions()
 void StrayExceptions::reset(bool)
 {
     core.cancelAsyncCallback(this);
-    hasVectors = false;
+    hasVectors = isWarned = false;
     repetitions = 0;
     start = core.getCurrentPC();
     countAtStart = core.instructionCount;
@@ -101,15 +106,17 @@ void StrayExceptions::reset(bool)
 
 void StrayExceptions::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving())
+    if (!serializer.is_saving()) {
         core.cancelAsyncCallback(this);
+        isWarned = false;
+    }
     laterField(serializer, "vectors_set", hasVectors);
 }
 
 void StrayExceptions::taken(std::uint64_t pc, std::uint64_t handler, std::uint32_t vectorOffset, bool isAArch64)
 {
     const bool isRepeated = pc == handler;
-    if (core.isHalted || (isRepeated ? isInterrupt(vectorOffset, isAArch64) : hasVectors))
+    if (isWarned || core.isHalted || (isRepeated ? isInterrupt(vectorOffset, isAArch64) : hasVectors))
         return;
     const Exception exception{pc, handler, vectorOffset, isAArch64, core.exceptionLevel, isAArch64 ? core.readEsr(core.exceptionLevel) : 0, core.instructionCount};
     if (!isRepeated) {
@@ -153,14 +160,23 @@ bool StrayExceptions::isHandler(const Exception &exception, std::uint32_t firstW
         return false;
     if (exception.isAArch64)
         return isInTableOfAArch64(exception.handler);
-    return core.getInstructionSetState() || exception.vectorOffset == ofFiqs || isVectorOfAArch32(firstWord);
+    if (core.getInstructionSetState() || exception.vectorOffset == ofFiqs || isVectorOfAArch32(firstWord))
+        return true;
+    // A handler can also lie in its vector and the next ones, if software doesn't use those. Then the program begins behind them.
+    std::uint32_t ofReset = 0, before = 0;
+    readProgram(0, ofReset);
+    readProgram(exception.handler - sizeof before, before);
+    return isVectorOfAArch32(ofReset) && isVectorOfAArch32(before);
 }
 
-// Each vector has room for 32 instructions. A long handler may reach into the next ones, which are then unused.
+// Each vector has room for 32 instructions. A long handler may reach into the next ones, which are then unused. So may the program itself, if
+// it begins with a branch over its handlers.
 bool StrayExceptions::isInTableOfAArch64(std::uint64_t handler) const
 {
     constexpr std::uint64_t firstUsual = 0x200, size = 0x80, end = 0x800;
     constexpr int ofLongHandler = 2;
+    std::uint32_t start = 0;
+    readProgram(0, start);
     int overrun = 0;
     for (std::uint64_t vector = firstUsual; vector < end; vector += size) {
         std::uint32_t before = 0, first = 0;
@@ -168,7 +184,7 @@ bool StrayExceptions::isInTableOfAArch64(std::uint64_t handler) const
         readProgram(vector, first);
         if (canBeginBetween(before, first))
             continue;
-        if (vector == handler || ++overrun > ofLongHandler)
+        if (vector == handler || (++overrun > ofLongHandler && !isBranchOfAArch64(start)))
             return false;
     }
     return true;
@@ -204,5 +220,6 @@ void StrayExceptions::report(const Exception &exception, const char *reason)
         if (isAArch64)
             std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
     }
+    isWarned = !noticed;
     (noticed ? noticed : warn)(text);
 }

@@ -48,6 +48,7 @@ private:
     CoreStateRuvel &core;
     const Report warn;
     bool hasVectors = false; // a handler was found at address 0
+    bool isWarned = false;   // one warning is enough: the program may be right, and take many exceptions
     Exception first{};       // the last exception that led to such a table from elsewhere
     std::uint32_t repetitions = 0; // exceptions in a row, each taken at the start of its own handler
     std::uint64_t lastRepetition = 0; // count of instructions
