@@ -120,10 +120,10 @@ void CoreObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
 {
     startAddress = address;
     reporter.writeCoreRegisters([&] {
-        // An odd address means that the program begins with T32 instructions.
+        // An odd address means that the program begins with T32 instructions. The core may have been stopped in the other ones.
         constexpr std::uint32_t t32 = 1 << 5;
-        if (CoreStateRuvel *const state = core.getState().asCoreStateRuvel(); state && state->isAArch32State() && core.goesOnAtPC() && address & 1)
-            state->writePstate(t32, t32, CoreStateRuvel::PstateLayout::AArch32);
+        if (CoreStateRuvel *const state = core.getState().asCoreStateRuvel(); state && state->isAArch32State() && core.goesOnAtPC())
+            state->writePstate(address & 1 ? t32 : 0, t32, CoreStateRuvel::PstateLayout::AArch32);
         core.getState().setPC(address);
     });
 }

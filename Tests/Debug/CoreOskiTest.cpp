@@ -829,10 +829,11 @@ TEST(CoreOski, BeginsAProgramInItsInstructionSet)
 {
     const Directory directory;
     const std::string file = directory.name() + "/image.srec";
-    for (const auto &[end, status] : {std::pair{"S705000080007A\n", 0u}, {"S7050000800179\n", 1u}}) { // begins at 0x8000, or at 0x8001
+    constexpr const char *a32 = "S705000080007A\n", *t32 = "S7050000800179\n"; // begin at 0x8000 and at 0x8001
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}}};
+    AttachedDebugger debugger{machine};
+    for (const auto &[end, status] : {std::pair{a32, 0u}, {t32, 1u}, {a32, 0u}}) {
         std::ofstream(file) << end;
-        host::Machine machine{"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}}};
-        AttachedDebugger debugger{machine};
         EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk);
         EXPECT_EQ(debugger.target.OskiGetPC(), 0x8000u);
         EXPECT_EQ(debugger.read("CPSR") >> 5 & 1, status) << end;
