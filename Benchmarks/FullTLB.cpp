@@ -73,6 +73,7 @@ BENCHMARK_CAPTURE(firstUse, contiguousPages, contiguousPages);
 BENCHMARK_CAPTURE(firstUse, block, block);
 BENCHMARK_CAPTURE(invalidation, otherWorld, Request{.regime = El1Secure, .byVmid = true});
 BENCHMARK_CAPTURE(invalidation, otherGuest, Request{.regime = El1NonSecure, .byVmid = true, .vmid = 2});
+BENCHMARK_CAPTURE(invalidation, sixteenthGuest, Request{.regime = El1NonSecure, .byVmid = true, .vmid = 17}); // shares lists with the first
 BENCHMARK_CAPTURE(invalidation, process, ofProcess({.regime = El1NonSecure, .byVmid = true, .vmid = 1}));
 BENCHMARK_CAPTURE(invalidation, pageOfProcess, ofProcess(ofPage));
 BENCHMARK_CAPTURE(invalidation, gigabyteOfProcess, ofProcess(ofGigabyte(ofPage)));

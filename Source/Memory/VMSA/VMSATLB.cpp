@@ -284,23 +284,25 @@ void VMSATLB::remove(TLBEntry &entry)
     entry.owner = nullptr;
 }
 
+// Whether the request is for an address space. This is asked before an entry is read: while many pages are in use, a search meets many slots of
+// others, and their entries are far away in the host's memory.
+inline bool VMSATLB::isFor(const TLBInvalidateRequest &request, const Space &space) const
+{
+    if (request.match == TLBInvalidateRequest::OutputAddress)
+        return true;
+    const bool byAddress = request.match == TLBInvalidateRequest::InputAddress;
+    if (space.regime != request.regime || (request.byVmid && space.vmid != request.vmid))
+        return false;
+    if (request.byAsid && (kindOf(space.asid) ? !byAddress : space.asid != request.asid))
+        return false;
+    return !byAddress || role != Stage2 || space.ipaNonSecure == request.ipaNonSecure;
+}
+
 bool VMSATLB::matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const
 {
-    if (request.match == TLBInvalidateRequest::OutputAddress) {
-        if (request.last < entry.paBase || request.first > (entry.paBase | entry.vaMask))
-            return false;
-    } else if (entry.regime != request.regime) {
+    if (request.match == TLBInvalidateRequest::OutputAddress && (request.last < entry.paBase || request.first > (entry.paBase | entry.vaMask)))
         return false;
-    }
-    const bool byAddress = request.match == TLBInvalidateRequest::InputAddress;
-    if (byAddress && (request.last < entry.s1VaBase || request.first > (entry.s1VaBase | entry.s1Mask)))
-        return false;
-    if (byAddress && role == Stage2 && entry.ipaNonSecure != request.ipaNonSecure)
-        return false;
-    const bool isForOthers = entry.sharedAs || entry.asid == TLBEntry::globalAsid;
-    if (request.byAsid && (isForOthers ? !byAddress : entry.asid != request.asid))
-        return false;
-    if (request.byVmid && entry.vmid != request.vmid)
+    if (request.match == TLBInvalidateRequest::InputAddress && (request.last < entry.s1VaBase || request.first > (entry.s1VaBase | entry.s1Mask)))
         return false;
     if (request.xsOnly && entry.getAttributes().xs)
         return false;
@@ -351,7 +353,8 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
     std::vector<std::uint32_t> found;
     found.reserve(usual);
     const auto note = [&](std::uint32_t index) {
-        if (matches(*slots[index].entry, request) && (request.byAsid || !slots[index].lockedPlace))
+        const Slot &slot = slots[index];
+        if (isFor(request, slot.space) && matches(*slot.entry, request) && (request.byAsid || !slot.lockedPlace))
             found.push_back(index);
     };
     const bool hasVmids = exceptionLevelOf(request.regime) == 1; // all other entries have VMID 0

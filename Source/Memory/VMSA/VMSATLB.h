@@ -172,7 +172,8 @@ private:
     template <typename Visit> void forEachSlotWithin(const Space &space, std::uint64_t first, std::uint64_t last, Visit &&visit) const;
     template <typename Visit> void forEachSlotMeant(const TLBInvalidateRequest &request, Space space, Visit &&visit) const;
     template <typename Visit> void forEachSlotLeadingTo(std::uint64_t first, std::uint64_t last, Visit &&visit);
-    bool matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const;
+    bool isFor(const TLBInvalidateRequest &request, const Space &space) const;
+    bool matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const; // of those that it is for
     bool makeRoomFor(const TLBEntry &entry);
     std::uint32_t takeSlot();
     std::uint32_t takeSlotInSet(const TLBEntry &entry);
