@@ -1,9 +1,12 @@
 // What TLB maintenance and first uses of pages cost while processes have 60,000 other pages in use.
 
+#include "Memory/VMSA/SharedKernel.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/VMSATLB.h"
 
 #include <benchmark/benchmark.h>
+
+#include <vector>
 
 namespace {
 
@@ -53,6 +56,28 @@ void invalidation(benchmark::State &state, const Request &request)
     }
 }
 
+// A process gets its turn for the first time. It may use the translations of a kernel whose pages aren't global, once their descriptors have
+// been compared.
+void newUser(benchmark::State &state)
+{
+    constexpr vmsa::SharedKernel::Registers registers{El1NonSecure, 0, 0x1000, 0, 0, 0};
+    const std::vector<std::uint64_t> descriptors(50'000);
+    VMSATLB tlb(1 << 16, VMSATLB::Stage1);
+    vmsa::SharedKernel shared(tlb);
+    shared.enter(registers, 1);
+    for (std::uint64_t number = 0; number < descriptors.size(); ++number) {
+        auto *const entry = new TLBEntry(kernel + (number << page), page, number << page, PhysicalSpace::NonSecure, El1NonSecure);
+        shared.add(*entry, {vmsa::WalkStep(reinterpret_cast<const std::uint8_t *>(&descriptors[number]))});
+        tlb.insert(*entry);
+    }
+    for ([[maybe_unused]] auto _ : state) {
+        shared.asidInvalidated(newProcess);
+        shared.enter(registers, newProcess);
+        shared.enter(registers, 1);
+    }
+    tlb.invalidateAll(); // entries refer to what they are shared by
+}
+
 constexpr Request ofPage{.regime = El1NonSecure, .match = Request::InputAddress, .first = program, .last = program, .byVmid = true, .vmid = 1};
 constexpr Request ofProcess(Request request)
 {
@@ -71,6 +96,7 @@ constexpr Request ofGigabyte(Request request)
 BENCHMARK_CAPTURE(firstUse, page, page);
 BENCHMARK_CAPTURE(firstUse, contiguousPages, contiguousPages);
 BENCHMARK_CAPTURE(firstUse, block, block);
+BENCHMARK(newUser);
 BENCHMARK_CAPTURE(invalidation, otherWorld, Request{.regime = El1Secure, .byVmid = true});
 BENCHMARK_CAPTURE(invalidation, otherGuest, Request{.regime = El1NonSecure, .byVmid = true, .vmid = 2});
 BENCHMARK_CAPTURE(invalidation, sixteenthGuest, Request{.regime = El1NonSecure, .byVmid = true, .vmid = 17}); // shares lists with the first

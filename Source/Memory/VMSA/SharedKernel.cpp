@@ -59,7 +59,8 @@ void SharedKernel::add(TLBEntry &entry, const std::vector<WalkStep> &steps)
     entry.sharedAs = current();
     entry.sharer = this;
     entry.placeAtSharer = static_cast<std::uint32_t>(used->pages.size());
-    used->pages.push_back({steps.back(), &entry, ++used->changes});
+    used->pages.push_back({&entry, ++used->changes});
+    used->descriptors.push_back(steps.back());
     for (auto step = steps.begin(); step != steps.end() - 1; ++step)
         if (std::ranges::find(used->tables, *step) == used->tables.end())
             used->tables.push_back(*step);
@@ -74,9 +75,16 @@ void SharedKernel::remove(const TLBEntry &entry)
 
 void SharedKernel::closeGaps(Space &space)
 {
-    std::erase_if(space.pages, [](const Page &page) { return !page.entry; });
-    for (std::size_t place = 0; place < space.pages.size(); ++place)
-        space.pages[place].entry->placeAtSharer = static_cast<std::uint32_t>(place);
+    std::uint32_t kept = 0;
+    for (std::size_t place = 0; place < space.pages.size(); ++place) {
+        if (!space.pages[place].entry)
+            continue;
+        space.pages[place].entry->placeAtSharer = kept;
+        space.pages[kept] = space.pages[place];
+        space.descriptors[kept++] = space.descriptors[place];
+    }
+    space.pages.resize(kept);
+    space.descriptors.resize(kept);
     space.gaps = 0;
 }
 
@@ -95,9 +103,12 @@ void SharedKernel::examine(Space &space, std::uint64_t known)
         std::ranges::for_each(spaces, [this](Space &each) { clear(each); });
     if (!std::ranges::all_of(space.tables, &WalkStep::isUnchanged))
         return clear(space);
-    for (auto page = std::ranges::upper_bound(space.pages, known, {}, &Page::number); page != space.pages.end(); ++page)
-        if (page->entry && !page->step.isUnchanged())
-            page->entry->release();
+    const auto firstNew = std::ranges::upper_bound(space.pages, known, {}, &Page::number);
+    const auto isChanged = [](const WalkStep &step) { return !step.isUnchanged(); };
+    const auto begin = space.descriptors.begin(), end = space.descriptors.end();
+    for (auto next = begin + (firstNew - space.pages.begin()); (next = std::find_if(next, end, isChanged)) != end; ++next)
+        if (TLBEntry *const entry = space.pages[static_cast<std::size_t>(next - begin)].entry)
+            entry->release();
 }
 
 void SharedKernel::clear(Space &space)

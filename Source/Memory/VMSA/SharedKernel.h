@@ -57,9 +57,8 @@ public:
 
 private:
     struct Page {
-        WalkStep step;
-        TLBEntry *entry; // null once it has ended
-        std::uint64_t number; // of the change that brought it
+        TLBEntry *entry = nullptr; // null once it has ended
+        std::uint64_t number = 0; // of the change that brought it
     };
     struct Space {
         Registers registers{};
@@ -68,6 +67,7 @@ private:
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
         std::vector<WalkStep> tables; // descriptors that lead to other tables
         std::vector<Page> pages; // in the order of their numbers
+        std::vector<WalkStep> descriptors; // of the pages. Apart from them, as each new process has all of these compared with memory
         std::size_t gaps = 0; // pages without an entry
         std::uint32_t user = 0; // the ASID that has used it last
         std::vector<TLBLookupKey> usedOfUser; // entries of that ASID that the kernel has used; if full, any may have been
