@@ -951,6 +951,22 @@ TEST(AArch32Kernel, KeepsUserModeOutOfPrivilegedMemory)
     EXPECT_EQ(kernel.outcome(), std::to_string(0xD + 0x80));
 }
 
+// A table lies where no memory answers, which the core hears of later. Until then, each of its descriptors is the lower half of the fill value.
+TEST(AArch32Kernel, GoesOnWithAFillValueForMissingTables)
+{
+    constexpr std::uint32_t nowhere = 0xE0000000, pageTable = 1, memory = 0x300000, megabyte = 1 << 20;
+    TranslatedKernel kernel;
+    kernel.data(TranslatedKernel::table + 4, nowhere | pageTable);
+    kernel.data(memory, 7);
+    for (const std::uint32_t page : {0x0000, 0x1000}) {
+        kernel.mov(5, megabyte + page);
+        kernel.load(6, 5);
+        kernel.addRegister(4, 4, 6);
+    }
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome({{"ext_abort_ttw_noncacheable_read_is_sync", "0"}, {"ext_abort_fill_data", "0x40003200300032"}}), "14");
+}
+
 TEST(AArch32Kernel, TranslatesWithLongDescriptors)
 {
     constexpr std::uint32_t level1 = 0x4000, level2 = 0x5000, block = 1, nextTable = 3, accessed = 1 << 10, extendedAddresses = 1u << 31;

@@ -15,13 +15,14 @@ public:
     {
     }
 
-    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override
+    Status readDescriptor(const DescriptorAccess &access, std::uint64_t &descriptor) override
     {
         lastSpace = access.address.space;
-        const auto found = words.find(access.address.address);
+        const std::uint64_t upperHalf = access.address.address & 4;
+        const auto found = words.find(access.address.address - upperHalf);
         if (found == words.end())
             return Status::SlaveError;
-        descriptor = found->second;
+        descriptor = access.isShort ? static_cast<std::uint32_t>(found->second >> 8 * upperHalf) : found->second;
         lastPlace = reinterpret_cast<const std::uint8_t *>(&found->second);
         return Status::Ok;
     }

@@ -130,8 +130,8 @@ public:
     void setPartitions(const qx::PartitionLabeller &labeller) { generator->partitions = labeller; }
 
 private:
-    bool readDescriptor64(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
-                          int level, std::uint64_t &descriptor, FaultInfo &fault) override;
+    bool readDescriptor(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range, int level,
+                        std::uint64_t &descriptor, FaultInfo &fault) override;
     Update updateDescriptor(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
                             int level, std::uint64_t oldValue, std::uint64_t newValue, FaultInfo &fault) override;
     void treatLikeData(MemoryAttributes &tables);

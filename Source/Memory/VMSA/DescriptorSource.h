@@ -12,6 +12,7 @@ struct DescriptorAccess {
     vmsa::TableAddress address;
     MemoryAttributes attributes; // of the table memory
     bool bigEndian = false;
+    bool isShort = false; // 4 bytes, not 8
     bool isData = true; // the walk is made for a data access
     bool debug = false;
     unsigned exceptionLevel = 3; // that owns the tables
@@ -26,7 +27,7 @@ public:
 
     qx::PartitionLabeller partitions;
 
-    virtual Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
+    virtual Status readDescriptor(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
     // The place of the last descriptor in the host, or null. The callback is told when such places may have become invalid.
     const std::uint8_t *lastPlace = nullptr;
     std::function<void()> onPlacesChange = [] {};

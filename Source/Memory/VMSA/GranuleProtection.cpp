@@ -99,8 +99,8 @@ GranuleProtection::Lookup GranuleProtection::walk(std::uint64_t address, bool is
     Lookup result;
     std::uint64_t place = applied.table | (address & ones(bits)) >> firstBits << 3, descriptor = 0;
     const auto read = [&] {
-        const DescriptorAccess access{{place, PhysicalSpace::Root}, applied.attributes, false, isData, isDebug};
-        return descriptors.readDescriptor64(access, descriptor) == DescriptorSource::Status::Ok;
+        const DescriptorAccess access{{place, PhysicalSpace::Root}, applied.attributes, false, false, isData, isDebug};
+        return descriptors.readDescriptor(access, descriptor) == DescriptorSource::Status::Ok;
     };
     const auto report = [&](bool isAborted) {
         if (!isDebug)

@@ -115,7 +115,7 @@ private:
     {
         const std::uint64_t index = (request.address & ones(topBit)) >> lowBit;
         entry = {table.address | index << 3, table.space};
-        if (!tables.readDescriptor64(entry, request, range, level, descriptor, result.fault)) {
+        if (!tables.readDescriptor(entry, request, range, level, descriptor, result.fault)) {
             result.level = level;
             return false;
         }
@@ -320,7 +320,7 @@ private:
             std::uint64_t contents = 0;
             FaultInfo ignoredFault;
             bool differs = false;
-            if (!tables.readDescriptor64(other, request, range, level, contents, ignoredFault)) {
+            if (!tables.readDescriptor(other, request, range, level, contents, ignoredFault)) {
                 policy->warnings.note(UnpredictableWarning::ContiguousBitCheckAbort, other.address);
                 differs = policy->contiguousBitCheckAbort(other.address, ignoredFault.status);
             } else if ((contents ^ expected) & ~ignored) {

@@ -100,10 +100,8 @@ struct WalkResult {
 // Access to the descriptors of tables, wherever these lie. A failed access leaves its fault.
 class PageTableAccess {
 public:
-    // Reads 8 bytes: a short descriptor comes with its neighbour.
-    virtual bool readDescriptor64(const TableAddress &table, const WalkRequest &request,
-                                  const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
-                                  FaultInfo &fault)
+    virtual bool readDescriptor(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range, int level,
+                                std::uint64_t &descriptor, FaultInfo &fault)
         = 0;
 
     enum class Update { Done, Changed, Failed }; // Changed: memory no longer held the old value

@@ -73,11 +73,10 @@ private:
     bool read(std::uint64_t address, std::uint32_t &descriptor, FaultInfo &fault)
     {
         const PhysicalSpace space = isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
-        std::uint64_t pair = 0;
-        if (!tables.readDescriptor64({address, space}, request, range, result.level, pair, fault))
+        std::uint64_t contents = 0;
+        if (!tables.readDescriptor({address, space}, request, range, result.level, contents, fault))
             return false;
-        const bool isUpper = bool(address & 4) != range.bigEndian;
-        descriptor = static_cast<std::uint32_t>(isUpper ? pair >> 32 : pair);
+        descriptor = static_cast<std::uint32_t>(contents);
         return true;
     }
 

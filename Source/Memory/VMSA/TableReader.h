@@ -24,7 +24,7 @@ public:
     std::function<void()> onUpdate = [] {};
     qx::Bus &getPort() { return port; }
 
-    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override;
+    Status readDescriptor(const DescriptorAccess &access, std::uint64_t &descriptor) override;
     Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,
                                     bool &swapped) override;
 

@@ -281,6 +281,7 @@ void TranslationRegisters::deriveShortRange(unsigned index)
     WalkRangeParameters &range = ranges[index];
     range.disabled = hasBit(tcr, 4 + index);
     range.bigEndian = hasBit(sctlr, Sctlr::EE);
+    range.isShort = true;
     // S and NOS, RGN, and IRGN in two places
     const std::uint32_t shareability = hasBit(ttbr, 1) ? 2 | hasBit(ttbr, 5) : 0;
     range.setWalkAttributes(shareability, field(ttbr, 3, 2), hasBit(ttbr, 0) << 1 | hasBit(ttbr, 6), cacheEnable);

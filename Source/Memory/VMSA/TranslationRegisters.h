@@ -39,6 +39,7 @@ struct WalkRangeParameters {
     MemoryAttributes walkAttributes; // of the table memory
     std::uint32_t shareability = 0; // field of the control register, for leaves that have none of their own
     bool bigEndian = false;
+    bool isShort = false; // descriptors have 4 bytes, not 8
 
     bool hwAccessFlag = false;
     bool hwDirty = false;
