@@ -18,6 +18,11 @@
 using namespace nuvio::r0master;
 using namespace zorvane;
 
+static const TLBEntry *entryAt(const std::vector<const TLBEntry *> &entries, std::uint64_t index)
+{
+    return index < entries.size() ? entries[index] : nullptr;
+}
+
 NoTraces::NoTraces(const std::string &name)
     : traces(name, quorinVersion)
 {
@@ -31,7 +36,7 @@ TLBView::TLBView(kq::Component &component, const std::string &name, const VMSATL
 {
     copyText(features.targetName, name.c_str());
     OskiBase::describe({tlbDescription, "", {}});
-    values[Info] = tlb.getCapacity();
+    values[Info] = tlb.getSize();
     addRegisters();
     constexpr std::uint64_t last = 0xFFFFFFFF;
     constexpr const char *space = "ByIndex", *contents = "Entries By Index";
@@ -108,7 +113,7 @@ kq::OskiBase::Status TLBView::select(std::uint64_t value)
     if (value >> 60)
         return OskiStatusUnknownCommand;
     std::fill(values + Tag, std::end(values), 0);
-    const TLBEntry *const entry = tlb.entryAt(static_cast<std::uint32_t>(value));
+    const TLBEntry *const entry = entryAt(tlb.listLatest(), value & 0xFFFFFFFF);
     if (!entry)
         return OskiStatusBadArgument;
 
@@ -188,19 +193,19 @@ void TLBView::addTable(kq::Component &component, const std::string &name)
     const auto read = [this](std::uint64_t first, std::uint64_t count) {
         std::vector<NuvioValue::Object> rows;
         inSimulation([&] {
+            const auto entries = tlb.listLatest();
             for (std::uint64_t row = first; row < first + count; ++row)
-                rows.push_back(describe(static_cast<std::uint32_t>(row)));
+                rows.push_back(describe(entryAt(entries, row)));
             return OskiStatusOk;
         });
         return rows;
     };
-    table.emplace(*instance, std::vector<NuvioTable>{{"TLB Content", "Table view for the TLB content", std::move(columns), std::max(tlb.getCapacity(), 1u), read}});
+    table.emplace(*instance, std::vector<NuvioTable>{{"TLB Content", "Table view for the TLB content", std::move(columns), tlb.getSize(), read}});
 }
 
 // Columns for values that the entry doesn't have are left out.
-NuvioValue::Object TLBView::describe(std::uint32_t index) const
+NuvioValue::Object TLBView::describe(const TLBEntry *entry) const
 {
-    const TLBEntry *const entry = tlb.entryAt(index);
     if (!entry)
         return {{"ALLOC", 0u}};
     const auto regime = static_cast<unsigned>(entry->regime);
@@ -266,14 +271,14 @@ void TLBView::Lister::EnumerateModes(Receiver &receiver)
 }
 
 // Finds the entry for the virtual address, or the next one above it, and moves the address past it.
-const TLBEntry *TLBView::Lister::findFrom(std::uint32_t &address) const
+static const TLBEntry *findFrom(const std::vector<const TLBEntry *> &entries, std::uint32_t &address)
 {
     const TLBEntry *first = nullptr;
-    view.tlb.forEachEntry([&](const TLBEntry &entry) {
-        const bool isAhead = entry.vaBase <= 0xFFFFFFFF && entry.vaBase + entry.vaMask >= address;
-        if (isAhead && (!first || entry.vaBase < first->vaBase))
-            first = &entry;
-    });
+    for (const TLBEntry *const entry : entries) {
+        const bool isAhead = entry && entry->vaBase <= 0xFFFFFFFF && entry->vaBase + entry->vaMask >= address;
+        if (isAhead && (!first || entry->vaBase < first->vaBase))
+            first = entry;
+    }
     address = first ? static_cast<std::uint32_t>(first->vaBase + first->vaMask + 1) : 0;
     return first;
 }
@@ -285,7 +290,8 @@ kq::OskiBase::Status TLBView::Lister::DisassembleRange(Receiver &receiver, const
     std::ostringstream descriptors, text;
     auto position = static_cast<std::uint32_t>(address.address);
     view.inSimulation([&] {
-        const TLBEntry *const entry = mode == ByAddress ? findFrom(position) : mode == ByIndex ? view.tlb.entryAt(position++) : nullptr;
+        const auto entries = view.tlb.listLatest();
+        const TLBEntry *const entry = mode == ByAddress ? findFrom(entries, position) : mode == ByIndex ? entryAt(entries, position++) : nullptr;
         if (entry) {
             descriptors << std::hex << entry->firstDescriptor << ' ' << entry->secondDescriptor;
             text << *entry;

@@ -47,15 +47,13 @@ private:
 
     private:
         enum Mode : std::uint32_t { ByIndex, ByAddress };
-        // Finds the first entry at or after the address, and moves the address past it. Null if there is none.
-        const TLBEntry *findFrom(std::uint32_t &address) const;
 
         TLBView &view;
     };
 
     void addRegisters();
     void addTable(kq::Component &component, const std::string &name);
-    nuvio::r0master::NuvioValue::Object describe(std::uint32_t index) const;
+    nuvio::r0master::NuvioValue::Object describe(const TLBEntry *entry) const;
     Status select(std::uint64_t value);
 
     const VMSATLB &tlb;

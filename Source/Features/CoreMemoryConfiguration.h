@@ -39,7 +39,7 @@ struct TlbGeometry {
     std::uint32_t size = 0;                     // number of entries
     bool conflictAborts = false;                // several entries for one address cause a conflict abort
     bool hasSets = false;                       // 64 sets of two entries; "size" has no effect
-    std::uint32_t room = 0;                     // if larger than "size": number of entries while no monitor counts refills
+    std::uint32_t room = 0;                     // if larger than "size": number of entries while nobody sees the size
 };
 
 // The configuration of one core's virtual memory system. Filled by the core model from the cluster's parameters.

@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "EnvironmentSetting.h"
 #include "Framework/ClockSignal.h"
@@ -12,6 +13,7 @@
 #include "Guest/Pravo32Kernel.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Variations.h"
 
 #include <gtest/gtest.h>
@@ -737,6 +739,7 @@ TEST(PerformanceMonitor, CountsUnalignedAccessesAndPages)
 // has the refills of the second time counted. Without a small TLB, the last time needs none.
 TEST(PerformanceMonitor, CountsRefillsOfATlbOfTheCoresSize)
 {
+    ASSUMES(usual::access);
     constexpr std::uint32_t pages = 300, perPage = 1 << 21;
     for (const std::uint32_t size : {64, 128, 256, 512}) {
         TranslatedProgram program;
@@ -761,14 +764,14 @@ TEST(PerformanceMonitor, CountsRefillsOfATlbOfTheCoresSize)
         program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"stage12_tlb_size", std::to_string(size)}});
         program.loadInto(machine);
-        std::uint32_t fills = 0;
-        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("MMU_TLB_FILL"), [&](const host::TraceEvent &) { ++fills; });
         const std::uint32_t counted = static_cast<std::uint32_t>(machine.run(100'000).exitCode);
         if (size < pages)
             EXPECT_GE(counted, pages - size) << "refills of " << size << " entries";
         else
             EXPECT_LT(counted, 3u) << "refills of " << size << " entries";
-        EXPECT_EQ(fills > 3 * pages + 100, size < 128) << fills << " fills with " << size << " entries";
+        std::uint32_t entries = 0;
+        machine.getCore().getRuvelState().mmu->getDataTlb().forEachEntry([&](const TLBEntry &) { ++entries; });
+        EXPECT_EQ(entries >= pages, size >= 128) << entries << " entries afterwards, with a size of " << size;
     }
 }
 

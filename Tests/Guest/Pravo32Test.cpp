@@ -1967,6 +1967,7 @@ TEST(Pravo32, LeavesLocksOfTranslationsAloneWhenOtherRegistersChange)
 // Software that forgets to invalidate a translation gets the old one until other translations have taken its place.
 TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 {
+    ASSUMES(usual::access);
     constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, old = 1, other = 255;
     const auto keepsOneOf = [&](std::uint32_t sections, const char *model, bool isAccurate) {
         Kernel kernel;

@@ -708,6 +708,26 @@ TEST(VMSATLB, HasPagesOfTwoIntermediateSpaces)
     }
 }
 
+// The TLB has more room than its size says.
+TEST(VMSATLB, ShowsDebuggersTheLatestEntries)
+{
+    VMSATLB tlb(4, VMSATLB::Stage1, false, false, 100);
+    const auto use = [&](std::uint64_t page) { tlb.insert(*new TLBEntry(page << 12, 12, 0, PhysicalSpace::NonSecure, TranslationRegime::El1NonSecure)); };
+    const auto listed = [&] {
+        std::set<std::uint64_t> pages;
+        for (const TLBEntry *const entry : tlb.listLatest())
+            pages.insert(entry ? entry->vaBase >> 12 : 0);
+        return pages;
+    };
+    for (std::uint64_t page = 1; page <= 10; ++page)
+        use(page);
+    EXPECT_EQ(listed(), (std::set<std::uint64_t>{7, 8, 9, 10}));
+    tlb.lookup({2 << 12, TranslationRegime::El1NonSecure, 0})->release();
+    use(11);
+    EXPECT_EQ(listed(), (std::set<std::uint64_t>{8, 9, 10, 11}));
+    EXPECT_NE(tlb.lookup({1 << 12, TranslationRegime::El1NonSecure, 0}), nullptr);
+}
+
 // Random pages and random maintenance, on a TLB and on a plain list of its entries. How the TLB looks for entries depends on what else it has:
 // it must always end all that are meant, and no others.
 TEST(VMSATLB, EndsWhatMaintenanceMeans)

@@ -148,7 +148,7 @@ void ActivityMonitors::tellOfRefills() const
     bool areCounted = false;
     for (std::uint32_t index = 0; index < sizeOf(Auxiliary); ++index)
         areCounted |= hasBit(enabled[Auxiliary], index) && counters[Auxiliary][index].event && isTlbRefill(*counters[Auxiliary][index].event);
-    core.mmu->setRefillsCounted(*this, areCounted);
+    core.mmu->setTlbSizeSeen(this, areCounted);
 }
 
 std::uint64_t ActivityMonitors::happened(const Counter &counter) const

@@ -23,7 +23,7 @@ const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFea
 
 // Makes the core count the event from now on.
 void askFor(const PerformanceEvent &event, CoreState &core);
-// Whether it is the refill of a TLB. Monitors tell the core's memory (VMSA::setRefillsCounted) while they count that.
+// Whether it is the refill of a TLB. Monitors tell the core's memory (VMSA::setTlbSizeSeen) while they count that.
 bool isTlbRefill(const PerformanceEvent &event);
 // How often it has happened since the core started.
 std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core);

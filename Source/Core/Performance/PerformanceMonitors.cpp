@@ -325,9 +325,9 @@ void PerformanceMonitors::tellOfRefills() const
         const auto index = static_cast<std::uint32_t>(std::countr_zero(left));
         areCounted |= isSwitchedOn(index) && counters[index].event && isTlbRefill(*counters[index].event);
     }
-    core.mmu->setRefillsCounted(*this, areCounted);
+    core.mmu->setTlbSizeSeen(this, areCounted);
     for (CoreStateRuvel *const thread : otherThreads)
-        thread->mmu->setRefillsCounted(*this, areCounted);
+        thread->mmu->setTlbSizeSeen(this, areCounted);
 }
 
 void PerformanceMonitors::chooseEvent(std::uint32_t index)

@@ -16,15 +16,9 @@ namespace vmsa {
 
 namespace {
 
-std::uint32_t capacityOf(const TlbGeometry &geometry)
-{
-    return std::max(geometry.size, geometry.room);
-}
-
 std::unique_ptr<VMSATLB> makeInstructionTlb(const TlbGeometry &geometry)
 {
-    return geometry.present ? std::make_unique<VMSATLB>(capacityOf(geometry), VMSATLB::Stage1, geometry.conflictAborts)
-                            : nullptr;
+    return geometry.present ? std::make_unique<VMSATLB>(geometry.size, VMSATLB::Stage1, geometry.conflictAborts, false, geometry.room) : nullptr;
 }
 
 constexpr std::uint32_t flatEntries = 8;
@@ -44,7 +38,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , configuration(configuration)
     , caches(caches)
     , generator(std::move(generator))
-    , dataTlb(capacityOf(configuration.mainTlb), VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
+    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets, configuration.mainTlb.room)
     , instructionTlb(makeInstructionTlb(configuration.instructionTlb))
     , flatTlb(flatEntries, VMSATLB::Stage1)
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
@@ -68,6 +62,7 @@ void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
         if (!own)
             return;
         tlb.setTrace(ownTlbTraces.emplace_back(std::make_unique<TlbTraceSources>(features, configuration.reportsNonShareableWriteBack, &trace.tlbs)).get());
+        tlb.getTrace()->onWatch = trace.tlbs.onWatch;
         tlb.getTrace()->publish(*own);
     };
     publishTlb(dataTlb, instructionTlb ? "DTLB" : "UTLB");
@@ -580,12 +575,16 @@ void AddressTranslator::forgetRange(std::uint64_t first, std::uint64_t last)
     stage2.invalidate({.regime = {}, .match = TLBInvalidateRequest::OutputAddress, .first = first, .last = last}, true);
 }
 
-void AddressTranslator::setRefillsCounted(bool areCounted)
+void AddressTranslator::setTlbSizeSeen(bool isSeen)
 {
-    const auto limit = [=](VMSATLB &tlb, const TlbGeometry &geometry) { tlb.limit(areCounted ? geometry.size : capacityOf(geometry)); };
-    limit(dataTlb, configuration.mainTlb);
+    dataTlb.setSizeSeen(isSeen);
     if (instructionTlb)
-        limit(*instructionTlb, configuration.instructionTlb);
+        instructionTlb->setSizeSeen(isSeen);
+}
+
+bool AddressTranslator::isTlbSizeTraced() const
+{
+    return trace.showsTlbSize() || std::ranges::any_of(ownTlbTraces, [](const auto &own) { return own->isWatched(); });
 }
 
 void AddressTranslator::poweredOn()

@@ -99,8 +99,8 @@ public:
     void invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateAll();
     void forgetRange(std::uint64_t first, std::uint64_t last); // of input addresses, in all regimes
-    // While refills are counted, TLBs have the size that the model announces. Otherwise they may have room for more entries.
-    void setRefillsCounted(bool areCounted);
+    void setTlbSizeSeen(bool isSeen); // see VMSATLB::setSizeSeen
+    bool isTlbSizeTraced() const; // whether trace tools listen to anything that depends on it
     // After power-on, the contents of the TLBs are unknown.
     void poweredOn();
     void invalidateFlatEntries() { flatTlb.invalidateAll(); }

@@ -254,9 +254,9 @@ MMUTraceSources::MMUTraceSources(const CoreFeatures &features, const CoreMemoryC
     , translation("MMU_TRANS", "Address translation information.", translationFieldsOf(features, configuration))
     , uncheckedAccess("NOT_TAG_CHECKED_INST", "MTE Tag not checked for current instruction.")
     , tableRead("MMU_TTB_READ", "This event is triggered by reads caused by a translation table walk.", tableReadFields)
-    , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)
     , preTableRead("PRE_TTB_READ", "This event is triggered before reads caused by a translation table walk.",
                    preTableReadFields)
+    , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)
     , unknownContents("ArchMsg.Warning.tlb_contents_unknown",
                       "Translation has been enabled without invalidating the TLB.\n"
                       "DISPLAY Translation was enabled in the %{NON_SECURE:(Secure|Non-secure)} EL%{EL:d} translation regime (vmid=%{VMID:x})\n"
@@ -331,12 +331,12 @@ void FlushTraceSources::publish(kq::ComponentTrace &registry)
 TlbTraceSources::TlbTraceSources(const CoreFeatures &features, bool reportsNonShareableWriteBack, TlbTraceSources *ofAll)
     : coreNumber(features.coreIndex)
     , ofAll(ofAll)
-    , hit("MMU_TLB_HIT", "TLB accesses hit.", fieldsOf(features, lookupFields))
-    , miss("MMU_TLB_MISS", "TLB access miss.", fieldsOf(features, lookupFields))
-    , fill("MMU_TLB_FILL", "TLB fill.", fieldsOf(features, fillFields))
-    , evict("MMU_TLB_EVICT", "TLB evict.", fieldsOf(features, entryFields))
-    , conflict("MMU_TLB_CONFLICT", "TLB conflict.", fieldsOf(features, conflictFields))
-    , spill("MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.")
+    , hit([this](bool) { onWatch(); }, "MMU_TLB_HIT", "TLB accesses hit.", fieldsOf(features, lookupFields))
+    , miss([this](bool) { onWatch(); }, "MMU_TLB_MISS", "TLB access miss.", fieldsOf(features, lookupFields))
+    , fill([this](bool) { onWatch(); }, "MMU_TLB_FILL", "TLB fill.", fieldsOf(features, fillFields))
+    , evict([this](bool) { onWatch(); }, "MMU_TLB_EVICT", "TLB evict.", fieldsOf(features, entryFields))
+    , conflict([this](bool) { onWatch(); }, "MMU_TLB_CONFLICT", "TLB conflict.", fieldsOf(features, conflictFields))
+    , spill([this](bool) { onWatch(); }, "MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.", {})
     , flushes{{"MMU_TLB_FLUSH", "TLB flush."},
               {"MMU_TLB_FLUSH_ADDR", "TLB flush, match address.", flushAddressFields},
               {"MMU_TLB_FLUSH_ADDR_RANGE", "TLB flush, match address range.", flushRangeFields},
@@ -352,7 +352,7 @@ TlbTraceSources::TlbTraceSources(const CoreFeatures &features, bool reportsNonSh
 
 void TlbTraceSources::publish(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *source : {&hit, &miss, &fill, &evict, &conflict, &spill, &nonShareableWriteBack})
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&hit, &miss, &fill, &evict, &conflict, &spill, &nonShareableWriteBack})
         registry.addTraceSource(source);
     flushes.publish(registry);
 }
@@ -364,7 +364,7 @@ void TlbTraceSources::lookedUp(const TLBLookupKey &key, bool isData, bool isHit)
         ofAll->lookedUp(key, isData, isHit);
 }
 
-void TlbTraceSources::report(kq::EventSourceBase TlbTraceSources::*source, const TLBEntry &entry)
+void TlbTraceSources::report(kq::WatchedSource TlbTraceSources::*source, const TLBEntry &entry)
 {
     (this->*source).fire(coreNumber, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid, isNonSecure(entry.regime), isHypervisor(entry.regime),
                          exceptionLevelOf(entry.regime), entry.asid >= 0, entry.pas, spaceOf(entry.regime));

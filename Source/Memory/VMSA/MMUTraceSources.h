@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Framework/EventSource.h"
+#include "Framework/WatchedSource.h"
 #include "Memory/VMSA/VMSATLB.h"
 
 #include <cstdint>
@@ -30,6 +31,7 @@ public:
     void publish(kq::ComponentTrace &registry);
 
     bool isWatched() const { return hit.isActive() || miss.isActive() || fill.isActive() || evict.isActive() || spill.isActive(); }
+    std::function<void()> onWatch = [] {}; // called when this may have changed
     void lookedUp(const TLBLookupKey &key, bool isData, bool hit);
     void filled(const TLBEntry &entry, bool isData);
     void conflicted(const TLBEntry &entry) { report(&TlbTraceSources::conflict, entry); }
@@ -41,10 +43,10 @@ public:
     const std::uint32_t coreNumber;
 
 private:
-    void report(kq::EventSourceBase TlbTraceSources::*source, const TLBEntry &entry);
+    void report(kq::WatchedSource TlbTraceSources::*source, const TLBEntry &entry);
 
     TlbTraceSources *const ofAll;
-    kq::EventSourceBase hit, miss, fill, evict, conflict, spill;
+    kq::WatchedSource hit, miss, fill, evict, conflict, spill;
     FlushTraceSources flushes;
     const bool reportsNonShareableWriteBack;
     kq::EventSourceBase nonShareableWriteBack; // a TLB was filled for write-back memory that isn't shareable
@@ -81,6 +83,9 @@ public:
     void publish(kq::ComponentTrace &registry);
     // Sets what is called when trace tools begin or cease to listen to translations.
     void onTranslationActivation(std::function<void()> callback) { translation.callback = uncheckedAccess.callback = std::move(callback); }
+    // ... to TLBs or to walks, which tell how large the TLBs are.
+    void onWalkActivation(std::function<void()> callback) { tlbs.onWatch = tableRead.callback = preTableRead.callback = std::move(callback); }
+    bool showsTlbSize() const { return tlbs.isWatched() || tableRead.isActive() || preTableRead.isActive(); }
 
     // Reports that the page of an address has been translated for an access.
     void translated(std::uint64_t address, bool isData, const TLBEntry &entry);
@@ -103,7 +108,7 @@ public:
         bool aborted;
         std::uint64_t outputAddress; // that a long descriptor names
     };
-    bool isWatched() const { return translation.isActive() || tableRead.isActive() || preTableRead.isActive() || tlbs.isWatched(); }
+    bool isWatched() const { return translation.isActive() || showsTlbSize(); }
     bool seesTableReads() const { return tableRead.isActive(); }
     void tableReadBegins(std::uint64_t address) { preTableRead.fire(address); }
     void tableReadDone(const TableAccess &access) { report(tableRead, access); }
@@ -125,8 +130,8 @@ private:
 
     void report(kq::EventSourceBase &source, const TableAccess &access);
 
-    TranslationSource translation, uncheckedAccess;
-    kq::EventSourceBase tableRead, tableWrite, preTableRead, unknownContents;
+    TranslationSource translation, uncheckedAccess, tableRead, preTableRead;
+    kq::EventSourceBase tableWrite, unknownContents;
 };
 
 } // namespace vmsa

@@ -196,9 +196,10 @@ public:
     void dropMappingsOfKernel(std::uint32_t exceptionLevel); // except those for unprivileged accesses
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
-    // The TLB that holds the entry, with its place there.
+    // The TLB that holds the entry, with its place there, and how many entries the TLB had got by then.
     VMSATLB *owner = nullptr;
     unsigned slot = 0;
+    std::uint32_t fill = 0;
 
 private:
     ~TLBEntry() = default;

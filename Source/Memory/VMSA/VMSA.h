@@ -24,7 +24,6 @@ enum class ExternalAbortKind : std::uint32_t;
 struct CoreMemoryConfiguration;
 
 enum class CountedEvent : std::uint8_t;
-class CoreUnit;
 class InnerShareableDomain;
 class ProtectionTrace;
 class ProtectionUnit8;
@@ -231,8 +230,9 @@ public:
     std::function<void()> onAsk; // called when monitors ask for more, or are connected
     void countReadMisses(std::uint32_t times); // of the first data cache; always counted
     void countTagCheck(bool isLoad);
-    // Each monitor says whether it counts refills of this core's TLBs at present.
-    void setRefillsCounted(const CoreUnit &monitor, bool areCounted);
+    // Each monitor that counts refills of TLBs says so, and so do others who can tell from something how large the TLBs are. Meanwhile they have
+    // the size that the model announces.
+    void setTlbSizeSeen(const void *observer, bool isSeen);
 
     // --- For the other cores of the cluster -----------------------------------------------------------
 
@@ -309,7 +309,7 @@ private:
     qx::PartitionLabeller partitions;
     InnerShareableDomain *domain = nullptr;
     AttributeConflicts attributeConflicts;
-    std::set<const CoreUnit *> refillMonitors; // that count refills of TLBs
+    std::set<const void *> tlbSizeObservers;
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
     bool hostExtension = false;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 #include <stdexcept>
 #include <utility>
 
@@ -34,9 +35,10 @@ static std::uint32_t asidsApart(std::uint64_t address)
     return isHigh(address) ? 1 : 64;
 }
 
-VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts, bool hasSets)
-    : capacity(hasSets ? sets * ways : std::max(capacity, 1u))
-    , usable(this->capacity)
+VMSATLB::VMSATLB(std::uint32_t announced, Role role, bool conflictAborts, bool hasSets, std::uint32_t room)
+    : size(hasSets ? sets * ways : std::max(announced, 1u))
+    , capacity(hasSets ? size : std::max(size, room))
+    , usable(capacity)
     , role(role)
     , conflictAborts(conflictAborts)
     , hasSets(hasSets)
@@ -46,7 +48,7 @@ VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts, bool ha
     , buckets(std::bit_ceil(4 * std::clamp(capacity, 1u, 1u << 14)), end)
 {
     if (hasSets)
-        slots.resize(this->capacity);
+        slots.resize(capacity);
     if (crossCheck)
         crossCheck->add(*this);
 }
@@ -251,6 +253,7 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
         byOutput->add(outputListOf(entry), index);
     entry.owner = this;
     entry.slot = index;
+    entry.fill = ++fills;
     sizes[kindOf(space.asid)].add(entry.sizeLog2);
     smallPages[placeOfBlock(entry.vaBase, regionLog2)] += entry.sizeLog2 < regionLog2;
     if (isDivided(entry)) {
@@ -380,11 +383,12 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
         std::reverse(freeSlots.begin() + static_cast<std::ptrdiff_t>(freeBefore), freeSlots.end());
 }
 
-void VMSATLB::limit(std::uint32_t entries)
+void VMSATLB::setSizeSeen(bool isSeen)
 {
     if (hasSets)
         return;
-    usable = std::clamp(entries, 1u, capacity);
+    usable = isSeen ? size : capacity;
+    vmsa::TlbTraceSources *const listener = std::exchange(trace, nullptr); // a TLB of this size didn't have the entries that end now
     for (std::size_t i = usable; i < slots.size(); ++i)
         if (slots[i].entry && !slots[i].lockedPlace)
             slots[i].entry->release();
@@ -393,6 +397,23 @@ void VMSATLB::limit(std::uint32_t entries)
     std::erase_if(freeSlots, [this](std::uint32_t slot) { return slot >= slots.size(); });
     if (victim >= slots.size())
         victim = 0;
+    trace = listener;
+}
+
+std::vector<const TLBEntry *> VMSATLB::listLatest() const
+{
+    std::vector<const TLBEntry *> entries;
+    std::ranges::transform(slots, std::back_inserter(entries), &Slot::entry);
+    const std::size_t most = size + lockedEntries;
+    if (entries.size() <= most)
+        return entries;
+    std::erase(entries, nullptr);
+    if (entries.size() <= most)
+        return entries;
+    std::ranges::nth_element(entries, entries.begin() + static_cast<std::ptrdiff_t>(most), {}, [this](const TLBEntry *entry) { return fills - entry->fill; });
+    entries.resize(most);
+    std::ranges::sort(entries, {}, &TLBEntry::slot);
+    return entries;
 }
 
 void VMSATLB::noteMapping(const TLBEntry &entry, std::uint32_t view)
