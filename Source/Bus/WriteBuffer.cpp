@@ -10,6 +10,7 @@
 #include <cstring>
 #include <ranges>
 #include <stdexcept>
+#include <type_traits>
 #include <utility>
 
 namespace qx {
@@ -98,7 +99,13 @@ WriteBuffer::~WriteBuffer()
 
 kq::WatchedSource::Listener WriteBuffer::accessTaker()
 {
-    return [this](bool) { mapping.withdrawDirectAccess(AddressRange::whole()); };
+    return [this](bool) { endBypass(); };
+}
+
+void WriteBuffer::endBypass()
+{
+    isBypassed = false;
+    mapping.withdrawDirectAccess(AddressRange::whole());
 }
 
 WriteBuffer::PageKey WriteBuffer::keyOf(std::uint64_t address, const MemoryAttributes &attributes)
@@ -132,7 +139,9 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     const bool waits = found != pages.end() && found->second.stores.isUsed, isLeaving = record.count && !record.atomic && !leaving().empty();
     if (!waits && !isLeaving && !isDebug) {
         const bool isQuestion = record.onlyWatches || (record.coherence & ACE::Preload && !isDevice(attributes)); // questions may get direct access to memory
-        const Tx_Result result = next.forward(address, record, isQuestion);
+        const bool mayBypass = isDevice(attributes) && isUnused();
+        const Tx_Result result = next.forward(address, record, isQuestion || mayBypass);
+        isBypassed |= mayBypass && record.hasGrant();
         if (record.atomic)
             traceAtomic(address, *record.atomic, attributes);
         if (record.wantsTags && record.pageTags)
@@ -184,9 +193,15 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
         complete();
         return next.forward(address, record);
     }
+    if (isDevice(attributes) && isUnused() && findHostPage<AccessWrite>(address, next)) {
+        isBypassed = true;
+        return next.forward(address, record, true);
+    }
     traceHit(false, address, attributes, true);
     completeOtherKind(keyOf(address, attributes), isDevice(attributes));
     keep(address, record, attributes);
+    if (isBypassed)
+        complete(); // what the core accesses directly mustn't overtake this store
     if (!timer.isSet())
         timer.set(period);
     return answer(record);
@@ -198,16 +213,23 @@ BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuati
     if (isWatched() || std::ranges::any_of(leaving(), isMeant))
         return {};
     Shown &places = shown(keyOf(page, next.getAttributes()));
-    BufferedPage answer{.stores = toRead ? &places.toLoads : &places.toStores[next.getAttributes()]};
+    if (toRead)
+        return {.stores = &places.toLoads, .memory = findHostPage<AccessRead>(page, next)};
+    return {.stores = &places.toStores[next.getAttributes()], .memory = findHostPage<AccessWrite>(page, next)};
+}
+
+template <class Access>
+std::uint8_t *WriteBuffer::findHostPage(std::uint64_t address, Continuation &next)
+{
+    const AddressRange page = AddressRange::page(address);
     TransactionRecord question;
     question.count = 0;
     question.allowDMI = true;
-    const bool isGranted = next.forward(page, question, true) == Tx_Result::Ok && question.hasGrant() && question.granted.contains(AddressRange::page(page));
-    if (isGranted && !(toRead ? question.readLatency : question.writeLatency)) {
-        question.clipGrant(AddressRange::page(page));
-        answer.memory = toRead ? question.readHost : question.writeHost;
-    }
-    return answer;
+    const bool isGranted = next.forward(page.lo, question, true) == Tx_Result::Ok && question.hasGrant() && question.granted.contains(page);
+    if (!isGranted || (std::is_same_v<Access, AccessRead> ? question.readLatency : question.writeLatency))
+        return nullptr;
+    question.clipGrant(page);
+    return question.hostFor<Access>();
 }
 
 // Completes an access that memory needn't know of.
@@ -242,6 +264,8 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
         deviceWrites.push_back({address, attributes, record.log2Size, {record.data, record.data + length}});
         return;
     }
+    if (isBypassed)
+        endBypass();
     const PageKey key = keyOf(address, attributes);
     if (const auto open = pages.find(key); open != pages.end() && !open->second.stores.isUsed && open->second.attributes != attributes)
         close(open);
@@ -333,6 +357,11 @@ void WriteBuffer::sendWritten()
     written.clear();
 }
 
+bool WriteBuffer::isUnused() const
+{
+    return pages.empty() && deviceWrites.empty() && order->isEmpty() && !isWatched();
+}
+
 bool WriteBuffer::isEmpty() const
 {
     return leaving().empty() && deviceWrites.empty() && std::ranges::none_of(written, [](const auto &entry) { return entry.second->stores.isUsed; });
@@ -373,8 +402,10 @@ static void serializeAttributes(cp::SerializationInterface &serializer, MemoryAt
 
 void WriteBuffer::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving())
+    if (!serializer.is_saving()) {
         forget();
+        endBypass();
+    }
     cp::elementObjectsField<std::pair<PageKey, Page>>(serializer, "pages", pages, [&](auto &entry) {
         auto &[key, page] = entry;
         serializer.field("address", &key.first);
@@ -399,6 +430,8 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
     serializer.field("passes", &passes);
     if (serializer.is_saving() || serializer.has("in_transaction"))
         serializer.field("in_transaction", &isInTransaction);
+    if (serializer.is_saving() || serializer.has("is_bypassed")) // stores to devices don't wait then
+        serializer.field("is_bypassed", &isBypassed);
     timer.serialize("timer", &serializer);
     if (serializer.is_saving())
         return;

@@ -25,6 +25,9 @@ namespace qx {
 //
 // Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device. If software accesses a
 // page as both, waiting stores of one kind go before an access of the other.
+//
+// While the MMU is off, all memory counts as a device. So that such programs aren't slow, the core accesses RAM directly as long as nothing else
+// waits here, and its stores to real devices arrive at once.
 class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary, private StoresInProgress::Buffer, private BusMasterObserver {
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
@@ -89,6 +92,12 @@ private:
     BufferedPage showStores(std::uint64_t page, bool toRead, Continuation &next) override;
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void completeOtherKind(const PageKey &key, bool isForDevice);
+    // Whether an access to a device can't overtake anything
+    bool isUnused() const;
+    // Lets stores wait again: from now on, all accesses come here.
+    void endBypass();
+    // The host's memory for a page, if accesses there take no time; else null.
+    template <class Access> static std::uint8_t *findHostPage(std::uint64_t address, Continuation &next);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
     // The pointers by which cores read the page's waiting stores and add to them, without a transaction; null while it isn't among those written.
     // Stores with other attributes than those that wait have to come here.
@@ -134,6 +143,7 @@ private:
     std::set<PageKey> devicePages; // the pages that deviceWrites go to
     std::unordered_map<std::uint64_t, Shown> shownPages;
     bool passes = false, isInTransaction = false;
+    bool isBypassed = false; // the core may access RAM directly as Device memory: nothing waits
 
     kq::ComponentTrace traces;
     kq::EventSourceBase resetWhenDirty, resetInTransaction, tagsRead, atomics, conflictsChecked, conflictsUnchecked;

@@ -6,6 +6,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/WaitingMemory.h"
 #include "Host/SavedFiles.h"
 #include "Variations.h"
 
@@ -275,12 +276,38 @@ TEST(GuestWriteBuffer, TheSwitchToAnMMUFindsWhatWasStored)
             translate(isDeviceFirst == (value == 2)); // with the MMU off, all memory is Device memory
             program.mov(5, value);
             program.store(5, 9);
+            program.load(5, 9); // Device memory is accessed directly from now on
         }
         translate(!isDeviceFirst);
         program.load(5, 9);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, buffered), "2") << isDeviceFirst;
     }
+}
+
+// With the MMU off, cores access RAM directly. A device that is written still finds there what was stored before that, and nothing newer.
+TEST(GuestWriteBuffer, WritesToDevicesKeepTheirPlaceAmongStoresToRam)
+{
+    constexpr std::uint64_t device = 0x20000;
+    const std::vector<std::uint64_t> values = {1, 2, 3};
+    GuestProgram program;
+    program.mov(9, buffer);
+    program.mov(10, device);
+    for (const std::uint64_t value : values) {
+        program.mov(5, value);
+        program.store(5, 9);
+        program.store(5, 10);
+    }
+    program.store(31, 9);
+    program.exit(31);
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", buffered);
+    program.loadInto(machine);
+    std::vector<std::uint64_t> seen;
+    memory.wait = [&] { seen.push_back(*ramOf(machine).getReadStorage(buffer, nullptr)); };
+    memory.serve(machine, {device});
+    machine.run(1000);
+    EXPECT_EQ(seen, values);
 }
 
 TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
