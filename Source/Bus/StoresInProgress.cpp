@@ -48,7 +48,7 @@ StoresInProgress::Store &StoresInProgress::add(const CoreStore &store)
 
 void StoresInProgress::addLate(Buffer &buffer, LateStore &&late, bool isOrdered)
 {
-    Store &store = add({.bytes = AddressRange::sized(late.address, late.data.size())});
+    Store &store = add({.bytes = late.bytes()});
     store.late = std::move(late);
     store.buffer = &buffer;
     store.isOrdered = isOrdered;

@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 #include "Bus/TransactionResult.h"
+#include "Bus/WaitingStores.h"
 
 #include <cstdint>
 #include <list>
@@ -46,13 +47,24 @@ public:
             endAmongOthers(core);
     }
 
-    // A store that has waited in a write buffer
+    // A store that has waited in a write buffer, or all those to a page
     struct LateStore {
         std::uint64_t address = 0;
         MemoryAttributes attributes;
         std::int32_t log2Size = 0;
         std::vector<std::uint8_t> data;
         std::uint32_t age = 0;
+        std::shared_ptr<WaitingStores> ofPage = {}; // takes the place of the data
+
+        AddressRange bytes() const { return ofPage ? AddressRange::page(address) : AddressRange::sized(address, data.size()); }
+        // The byte that is stored at an address; null if that isn't one of them.
+        std::uint8_t *find(std::uint64_t at)
+        {
+            const std::uint64_t offset = at - address;
+            if (ofPage)
+                return offset < WaitingStores::pageSize && ofPage->hasAll(static_cast<std::uint32_t>(offset), 1) ? &ofPage->data[offset] : nullptr;
+            return offset < data.size() ? &data[offset] : nullptr;
+        }
     };
     // A write buffer. It is also emptied for timers and debuggers, which can't wait: if an update keeps one of its stores waiting, whoever ends
     // the update makes that store, too.

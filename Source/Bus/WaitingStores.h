@@ -35,6 +35,24 @@ public:
         waiting.fill(0);
         isUsed = false;
     }
+    // Calls visit with the offset and length of each run of bytes that wait, none across a multiple of 64. They stop waiting when it returns
+    // true; false ends the visits. Most barriers find a single store, so that nearly all words are empty: these are passed by in groups.
+    template <class Visit> void takeRuns(Visit &&visit)
+    {
+        constexpr std::uint32_t group = 8;
+        for (std::uint32_t start = 0; start < waiting.size(); start += group) {
+            std::uint64_t any = 0;
+            for (std::uint32_t i = 0; i < group; ++i)
+                any |= waiting[start + i];
+            for (std::uint32_t word = start; any && word < start + group; ++word)
+                for (std::uint64_t &left = waiting[word]; left; left &= left + (left & -left)) { // without the first of its runs of ones
+                    const std::uint32_t first = std::countr_zero(left);
+                    if (!visit(word * 64 + first, static_cast<std::uint32_t>(std::countr_one(left >> first))))
+                        return;
+                }
+        }
+        isUsed = false;
+    }
     bool hasAll(std::uint32_t offset, std::uint32_t size) const
     {
         std::uint64_t missing = 0;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/LineLender.h"
+#include "Bus/PartialPage.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/StoresInProgress.h"
 #include "Bus/WaitingStores.h"
@@ -72,11 +74,19 @@ private:
     // Each barrier looks at the pages that were written lately. If there are more than this, the next barrier only looks at those written since.
     static constexpr std::size_t mostWritten = 32;
 
+    // The pointers by which cores read a page's waiting stores and add to them, without a transaction; null while it isn't among those written.
+    // Stores with other attributes than those that wait have to come here.
+    struct Shown {
+        WaitingStores *toLoads = nullptr;
+        std::map<MemoryAttributes, WaitingStores *> toStores;
+    };
+    static std::shared_ptr<WaitingStores> makeStores();
     // A page to which the core has stored lately. It stays open for a while after its stores have left, since most are soon written again.
     struct Page {
         MemoryAttributes attributes; // of the first store that waits
         std::uint32_t age = 0;
-        WaitingStores stores;
+        std::shared_ptr<WaitingStores> stores = makeStores();
+        WaitingStores **toLoads = nullptr, **toStores = nullptr; // in its Shown, once that is known
         std::optional<std::uint8_t *> memory; // where stores can go without a transaction, if that is known; null if nowhere
         bool isWritten = false;               // lately: see mostWritten
     };
@@ -99,14 +109,9 @@ private:
     // The host's memory for a page, if accesses there take no time; else null.
     template <class Access> static std::uint8_t *findHostPage(std::uint64_t address, Continuation &next);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
-    // The pointers by which cores read the page's waiting stores and add to them, without a transaction; null while it isn't among those written.
-    // Stores with other attributes than those that wait have to come here.
-    struct Shown {
-        WaitingStores *toLoads = nullptr;
-        std::map<MemoryAttributes, WaitingStores *> toStores;
-    };
     Shown &shown(const PageKey &key) { return shownPages[key.first | key.second]; }
-    void show(const PageKey &key, const MemoryAttributes &attributes, WaitingStores *stores);
+    void show(const PageKey &key, Page &page);
+    static void hide(Page &page);
     template <class Stores, class Visit>
     static void forCommonBytes(Stores &&stores, std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, const Visit &visit);
     static Tx_Result answer(TransactionRecord &record);
@@ -120,9 +125,12 @@ private:
     void routeChanged(bool, bool, bool) override {}
     void send(Store &&store);
     void sendWritten();
-    void withdrawPagesOfLeaving();
+    void showLeaving();
     auto leaving() const { return order->lateStoresOf(*this); } // sent, but not yet arrived
+    LineLender<AccessWrite> *findLender(std::uint64_t page, const MemoryAttributes &attributes);
     Tx_Result makeStore(Store &store) override;
+    Tx_Result storeInLines(Store &store);
+    Tx_Result transfer(std::uint64_t address, std::uint8_t *data, std::size_t length, std::int32_t log2Size, const MemoryAttributes &attributes);
     void storeArrived(const Store &store, Tx_Result result) override;
     void waitUntilArrived();
     std::uint32_t onTimer();
@@ -135,9 +143,11 @@ private:
     Bus slavePort, masterPort;
     QXBusMapperControl mapping;
     ChannelBusMaster below;
+    PartialPages partialPages; // for lines in which stores are written
     kq::ClockTimer timer;
     Pages pages;
     std::vector<std::pair<PageKey, Page *>> written; // lately: some of those
+    std::vector<PageKey> unwritten;                  // the others, and perhaps some that have been written or closed since
     bool isSorted = true;                            // they leave in the order of their addresses, also on a restored machine
     std::deque<Store> deviceWrites;
     std::set<PageKey> devicePages; // the pages that deviceWrites go to
