@@ -133,13 +133,15 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
 {
     const MemoryAttributes attributes = next.getAttributes();
     const bool isDebug = attributes.attributes & MemoryAttributes::Debug;
+    const PageKey key = keyOf(address, attributes);
     if (record.atomic || record.accelerator || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance)) {
+        if (const auto found = pages.find(key); record.atomic || (record.count && found != pages.end() && found->second.stores->isUsed))
+            traceHit(true, address, attributes, false);
         complete();
     } else if (isDevice(attributes) && !isDebug && record.count) {
         sendToDevices();
         waitUntilArrived();
     }
-    const PageKey key = keyOf(address, attributes);
     if (!isDebug)
         completeOtherKind(key, isDevice(attributes));
     const auto found = pages.find(key);
@@ -197,6 +199,7 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
     }
     if (passes || isWhole || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance)) {
         passes = false;
+        traceHit(false, address, attributes, false);
         complete();
         return next.forward(address, record);
     }
