@@ -312,6 +312,7 @@ TEST(GuestWriteBuffer, TheSwitchToAnMMUFindsWhatWasStored)
 // With the MMU off, cores access RAM directly. A device that is written still finds there what was stored before that, and nothing newer.
 TEST(GuestWriteBuffer, WritesToDevicesKeepTheirPlaceAmongStoresToRam)
 {
+    ASSUMES(usual::access);
     constexpr std::uint64_t device = 0x20000;
     const std::vector<std::uint64_t> values = {1, 2, 3};
     GuestProgram program;
