@@ -703,9 +703,11 @@ TEST(ClustersOfAPlatform, SayWhatTheyMiss)
     program.write(sysTick, counts);
     program.write(sysTick, counts | interrupts);
     program.code({0xE7FE}); // b .
-    const struct { const char *model; std::uint64_t memorySize; bool hasDevice; const char *message; } cases[] = {
-        {"QOR_Sarnv8-A_MP", 0, false, "slave has neither memory nor a device at 0x0: say by setAccess where memory lies, or connect its port \"device\"\n"},
-        {"QOR_Sarnv8-A_MP", 0, true, "slave has no memory, and its device refuses the code at 0x0: say by setAccess where memory lies\n"},
+    const std::string noProgram = "WARNING: QOR_Sarnv8-A_MP.cpu0 starts at 0x0, but there is no program. Load it there, or choose another address with the parameter RVBAR"
+                                  " (of products RVBARADDR or VINITHI)\n";
+    const struct { const char *model; std::uint64_t memorySize; bool hasDevice; std::string message; } cases[] = {
+        {"QOR_Sarnv8-A_MP", 0, false, "slave has neither memory nor a device at 0x0: say by setAccess where memory lies, or connect its port \"device\"\n" + noProgram},
+        {"QOR_Sarnv8-A_MP", 0, true, "slave has no memory, and its device refuses the code at 0x0: say by setAccess where memory lies\n" + noProgram},
         {"QOR_Sarnv8M", 0x100000, false, "Clock port QOR_Sarnv8M.stclk must be connected to a clock signal\n"},
     };
     for (const auto &test : cases) {
@@ -718,7 +720,7 @@ TEST(ClustersOfAPlatform, SayWhatTheyMiss)
         kq::Component &cluster = platform.add(test.model, {});
         kq::connectPorts(cluster.findPort(test.memorySize ? "qxbus_m" : "qxbus_m0"), platform.slave.findPort("qxbus_s"));
         platform.start(program, 1e-4);
-        EXPECT_EQ(testing::internal::GetCapturedStdout(), std::string("WARNING: ") + test.message);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), "WARNING: " + test.message);
     }
 }
 
