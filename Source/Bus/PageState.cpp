@@ -405,8 +405,10 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     const PageAccessStatus status = transfer(record, mapping, check, address, data, log2Size, count, flags);
     if (isRenewable && status == PageAccessOk && costSink && costSink->hasLetOthersRun())
         readAgain(bus, busAddress, attributes, data, log2Size, count);
-    if (ownStores && status == PageAccessOk)
+    if (ownStores && status == PageAccessOk) {
+        ownStores->noteRead(busAddress, data, count << log2Size, attributes);
         ownStores->copyTo(data, busAddress, count << log2Size, attributes);
+    }
     return status;
 }
 

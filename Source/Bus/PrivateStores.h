@@ -10,7 +10,8 @@
 
 namespace qx {
 
-// Stores that only their own core sees yet, as they belong to its transaction (TME). They reach memory when that is committed.
+// Stores that only their own core sees yet, as they belong to its transaction (TME). They reach memory when that is committed. Also knows what
+// the transaction has read from memory, so that a change by others is found.
 class PrivateStores {
 public:
     void put(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes);
@@ -18,7 +19,9 @@ public:
     void copyTo(void *read, std::uint64_t address, std::uint32_t size, const MemoryAttributes &attributes) const;
     // Changes the bytes that have been stored, and only these: a debugger has written there.
     void replace(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes);
-    void clear() { words.clear(); }
+    // Notes what a load has found in memory.
+    void noteRead(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes);
+    void clear();
 
     // Bytes that go to memory by a single access
     struct Store {
@@ -27,21 +30,32 @@ public:
         MemoryAttributes attributes;
     };
     // All of them, by address
-    std::vector<Store> list() const;
+    std::vector<Store> list() const { return list(&Word::stored); }
+    // What memory held where the transaction has read, in the same form
+    std::vector<Store> listReads() const { return list(&Word::read); }
+    // Whether two loads of the same byte have found something else.
+    bool hasReadChange() const { return isReadChanged; }
 
 private:
     static constexpr std::uint32_t wordSize = 8;
+    struct Bytes {
+        std::array<std::uint8_t, wordSize> values{};
+        std::uint8_t known = 0; // a bit for each byte
+    };
     struct Word {
-        std::array<std::uint8_t, wordSize> bytes{};
-        std::uint8_t stored = 0; // a bit for each byte
+        Bytes stored, read;
         MemoryAttributes attributes;
     };
     using Place = std::pair<std::uint64_t, std::uint32_t>; // the address, and the bits of attributes that tell its physical address space
     static Place placeOf(std::uint64_t address, const MemoryAttributes &attributes);
+    std::vector<Store> list(Bytes Word::*bytes) const;
+    template <class Visit>
+    void forEachByte(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes, const Visit &visit);
     template <class Words, class Visit>
     static void forStoredBytes(Words &words, std::uint64_t address, std::uint32_t size, const MemoryAttributes &attributes, const Visit &visit);
 
     std::map<Place, Word> words;
+    bool isReadChanged = false;
 };
 
 } // namespace qx

@@ -3,8 +3,10 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 
+#include <algorithm>
 #include <bit>
 #include <ranges>
 #include <stdexcept>
@@ -17,8 +19,26 @@ void TransactionLog::begin()
     tags.clear();
     read.clear();
     written.clear();
-    hasAccessed = false;
+    hasAccessed = haveOthersRun = false;
     failure = NoFailure;
+}
+
+// Memory answers as it does to debuggers: nobody runs meanwhile.
+void TransactionLog::review(CoreMemory &memory)
+{
+    if (!std::exchange(haveOthersRun, false) || failure)
+        return;
+    const auto isUnchanged = [&memory](const qx::PrivateStores::Store &read) {
+        qx::MemoryAttributes ofDebugger = read.attributes;
+        ofDebugger.attributes |= qx::MemoryAttributes::Debug;
+        std::uint64_t contents = 0;
+        qx::TransactionRecord record;
+        record.data = reinterpret_cast<std::uint8_t *>(&contents);
+        record.setLog2Size(read.size);
+        return memory.accessPhysical<qx::AccessRead>(read.address, record, ofDebugger) == qx::Tx_Result::Ok && contents == read.contents;
+    };
+    if (stores.hasReadChange() || !std::ranges::all_of(stores.listReads(), isUnchanged))
+        giveUp(Others | Retry, "Memory");
 }
 
 bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes)
@@ -83,21 +103,26 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
         throw std::runtime_error("a transaction has stored allocation tags: let it run a little further");
     serializer.field("failure", &failure);
     using Store = qx::PrivateStores::Store;
-    std::vector<Store> saved = stores.list();
-    elementsField<Store>(serializer, "stores", saved, [&](Store &store) {
-        serializer.start_array(nullptr, nullptr);
-        for (std::uint64_t *const word : {&store.address, &store.contents, &store.attributes.userWord, &store.attributes.extendedId})
-            serializer.field(nullptr, word);
-        for (std::uint32_t *const word : {&store.attributes.attributes, &store.attributes.masterId})
-            serializer.field(nullptr, word);
-        serializer.field(nullptr, &store.size);
-        serializer.end_array(nullptr);
-        if (!std::has_single_bit(store.size) || store.size > sizeof store.contents)
-            throw std::runtime_error("a transaction can't have stored " + std::to_string(store.size) + " bytes at once");
-        if (!serializer.is_saving())
-            stores.put(store.address, &store.contents, store.size, store.attributes);
-    });
+    const auto storesField = [&](const char *name, std::vector<Store> saved, auto restore) {
+        elementsField<Store>(serializer, name, saved, [&](Store &store) {
+            serializer.start_array(nullptr, nullptr);
+            for (std::uint64_t *const word : {&store.address, &store.contents, &store.attributes.userWord, &store.attributes.extendedId})
+                serializer.field(nullptr, word);
+            for (std::uint32_t *const word : {&store.attributes.attributes, &store.attributes.masterId})
+                serializer.field(nullptr, word);
+            serializer.field(nullptr, &store.size);
+            serializer.end_array(nullptr);
+            if (!std::has_single_bit(store.size) || store.size > sizeof store.contents)
+                throw std::runtime_error("a transaction can't have accessed " + std::to_string(store.size) + " bytes at once");
+            if (!serializer.is_saving())
+                (stores.*restore)(store.address, &store.contents, store.size, store.attributes);
+        });
+    };
+    if (serializer.has("reads")) // older checkpoints lack them
+        storesField("reads", stores.listReads(), &qx::PrivateStores::noteRead);
+    storesField("stores", stores.list(), &qx::PrivateStores::put); // behind the reads, which don't find them then
     cp::laterField(serializer, "has_accessed", hasAccessed);
+    cp::laterField(serializer, "have_others_run", haveOthersRun);
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
     elementsField<std::uint64_t>(serializer, "granules_read", read, granule);
     elementsField<std::uint64_t>(serializer, "granules_written", written, granule);

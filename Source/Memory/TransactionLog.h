@@ -9,6 +9,7 @@
 
 struct MemoryAttributes;
 struct CoreFeatures;
+class CoreMemory;
 namespace cp {
 class SerializationInterface;
 }
@@ -23,9 +24,12 @@ public:
     }
 
     // As TSTART reports them
-    enum Failure : std::uint64_t { NoFailure = 0, Retry = 1 << 15, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
+    enum Failure : std::uint64_t { NoFailure = 0, Retry = 1 << 15, Others = 1 << 17, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
 
     void begin();
+    // If others have run in the middle of the transaction, makes it fail where they have changed what it has read. To be called before each of its
+    // accesses, and before its end.
+    void review(CoreMemory &memory);
     // To be called before each access. False when the transaction fails.
     bool noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes);
     // To be called before the outermost commit, which can fail by chance, too.
@@ -42,6 +46,7 @@ public:
     };
     std::vector<Tag> tags;
 
+    bool haveOthersRun = false; // since the last review
     std::uint64_t failure = NoFailure;
     const char *reason = "";
 

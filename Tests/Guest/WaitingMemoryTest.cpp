@@ -509,8 +509,8 @@ TEST(WaitingMemory, LosesReservationsToTransactions)
     }
 }
 
-// A transaction stores a word, and then waits for memory. Meanwhile the other core looks at the word and replaces it, so that the transaction
-// fails.
+// A transaction stores a word, and then waits for memory. Meanwhile the other core looks at the word and replaces it. The transaction fails, as
+// this kind doesn't look for conflicts.
 TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
 {
     ASSUMES(usual::run | usual::memory);
@@ -545,7 +545,7 @@ TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
         program.dsb();
         program.branch(program.here());
         WaitingMemory memory(10'000'000);
-        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
+        host::Machine machine("QOR_Sarn-A_MP", with(with(twoCoresWithTransactions, way), {{"tme_implementation-type", "1"}}));
         machine.setSliceLength(1000); // otherwise the transaction could fail before it waits
         program.loadInto(machine);
         memory.serve(machine, {slow});

@@ -16,6 +16,7 @@
 #include "Framework/Signal.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/TransactionLog.h"
 #include "Translator/CoreStateContext.h"
 #include "Translator/TranslationHolder.h"
 
@@ -522,6 +523,8 @@ void CoreScheduler::letOthersRun(const Call &call)
     simulation->stores->end(core); // of an atomic instruction whose store went straight to the host's memory
     core.makeLateChanges();
     state->memory->watchReservation();
+    if (TransactionLog *const open = state->memory->getTransaction())
+        open->haveOthersRun = true; // also while the host has the core pause within its turn
     runsFromHere(); // a late change may have let another core run, which now waits within an instruction
     core.hasTurn = false;
     simulation->runningCore = nullptr;

@@ -89,7 +89,7 @@ bool CoreStateRuvel::runUntilStop()
         return true;
     case CoreRunState::StandbyWfe:
         // Another core's store that ends the exclusive reservation also wakes the core. Where watchReservation() can't notice it, the core
-        // only waits until its next turn. The same holds in a transaction, which fails when the turn ends.
+        // only waits until its next turn. The same holds in a transaction.
         if (!eventRegister && !debuggerStep && !transactionDepth && memory->watchReservation()) {
             idle();
             return false;

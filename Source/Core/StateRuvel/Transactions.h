@@ -12,7 +12,8 @@ class CoreStateRuvel;
 class PerformanceMonitors;
 
 // Transactions of a 64-bit core (FEAT_TME): what a program does between TSTART and TCOMMIT happens at once or, if anything comes in
-// between, not at all. A transaction fails if it hasn't ended with the core's turn, as other cores run then.
+// between, not at all. When the core's turn ends in the middle of a transaction, other cores run. A core that finds conflicts
+// (tme_implementation-type 2) then goes on unless they have changed what the transaction has read. On others it fails.
 class Transactions final : public CoreUnit {
 public:
     explicit Transactions(CoreStateRuvel &core);
@@ -49,7 +50,7 @@ public:
     void failByException(bool isDebugEvent);
     void failByInterrupt(std::uint32_t mask); // the interrupt's mask bit in SPSR
     void endTurn();
-    // Others run in the middle of an instruction: the transaction fails at its next access or at the commit.
+    // Others run in the middle of an instruction: if the transaction has to fail, it does so at its next access or at the commit.
     void othersRun();
     // Lets a debugger change the nesting depth of a running transaction, which the core's state holds.
     void setDepth(std::uint8_t depth) { setDepth(depth, "Other"); }

@@ -294,6 +294,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
 
     if (TransactionLog *const transaction = count ? findTransaction(flags) : nullptr) {
+        transaction->review(memorySystem);
         if (!transaction->noteAccess(getOutputAddress(address), count << elementSizeLog2, isStore, attributes)) {
             memorySystem.reportFault(true, address, entry.alignmentFault(), isStore);
             return AccessCheck::Stopped;
