@@ -553,6 +553,35 @@ TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
     }
 }
 
+// While memory lets time pass, a device changes what the transaction has read. No other core runs.
+TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
+{
+    constexpr std::uint64_t count = 0x9000;
+    TranslatedTransactionalProgram program;
+    program.mov(9, count);
+    program.mov(3, slow);
+    const std::uint64_t again = program.here();
+    program.word(0xD5233065); // TSTART X5
+    program.branchUnlessZero(5, again);
+    program.load(6, 9);
+    program.load(4, 3);
+    program.addConstant(6, 6, 1);
+    program.store(6, 9);
+    program.word(0xD503307F); // TCOMMIT
+    program.load(6, 9);
+    program.exit(6);
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, {{"NUM_CORES", "1"}}));
+    memory.wait = [&, hasWritten = false]() mutable {
+        memory.advance(1000);
+        if (!std::exchange(hasWritten, true))
+            *ramOf(machine).getWriteStorage(count, nullptr) = 10;
+    };
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 11);
+}
+
 // What a transaction does to a device can't be undone. So it fails before that, and says that this isn't supported.
 TEST(WaitingMemory, KeepsTransactionsFromDevices)
 {

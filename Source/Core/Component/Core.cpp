@@ -39,6 +39,7 @@
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemorySpace.h"
+#include "Memory/TransactionLog.h"
 #include "Registry/ProcessorComponent.h"
 #include "Translator/CoreStateContext.h"
 
@@ -551,8 +552,11 @@ void Core::goesOn()
     bool haveOthersRun = scheduler.runsFromHere();
     haveOthersRun |= scheduler.hasTimePassed(); // even if no other core has run, devices may have
     accessesWait |= haveOthersRun;
-    if (haveOthersRun)
+    if (haveOthersRun) {
         memory->getInstructionSide()->hearOfChanges();
+        if (TransactionLog *const open = memory->getTransaction())
+            open->haveOthersRun = true;
+    }
     if (memory->hasReservation())
         memory->reviewReservation(haveOthersRun);
 }
