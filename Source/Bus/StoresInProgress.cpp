@@ -46,6 +46,12 @@ StoresInProgress::Store &StoresInProgress::add(const CoreStore &store)
     return stores.emplace_back(store);
 }
 
+bool StoresInProgress::areUpdatedByOthers(const MemoryClient &core, const AddressRange &bytes) const
+{
+    const auto isMeant = [&](const CoreStore &store) { return store.core && store.core != &core && store.isUpdate && store.bytes.overlaps(bytes); };
+    return isMeant(only) || std::ranges::any_of(stores, isMeant);
+}
+
 void StoresInProgress::addLate(Buffer &buffer, LateStore &&late, bool isOrdered)
 {
     Store &store = add({.bytes = late.bytes()});

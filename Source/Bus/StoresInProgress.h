@@ -47,6 +47,9 @@ public:
             endAmongOthers(core);
     }
 
+    // Whether another core is updating some of these bytes.
+    bool areUpdatedByOthers(const MemoryClient &core, const AddressRange &bytes) const;
+
     // A store that has waited in a write buffer, or all those to a page
     struct LateStore {
         std::uint64_t address = 0;

@@ -1,5 +1,7 @@
 #include "Memory/TransactionLog.h"
 
+#include "Bus/MemoryClient.h"
+#include "Bus/StoresInProgress.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
@@ -65,8 +67,14 @@ bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool
     return hasAccessed = failure == NoFailure;
 }
 
-void TransactionLog::noteCommit()
+void TransactionLog::noteCommit(CoreMemory &memory)
 {
+    review(memory);
+    // Another core can be waiting between the load and the store of an atomic instruction.
+    const qx::MemoryClient &core = *memory.coreCallback();
+    const auto isBeingUpdated = [&core](const qx::PrivateStores::Store &store) { return core.stores->areUpdatedByOthers(core, qx::AddressRange::sized(store.address, store.size)); };
+    if (!failure && !core.stores->isEmpty() && std::ranges::any_of(stores.list(), isBeingUpdated))
+        giveUp(Others | Retry, "Memory");
     if (hasAccessed && !failure)
         failByChance("TCOMMIT failed");
 }

@@ -33,7 +33,7 @@ public:
     // To be called before each access. False when the transaction fails.
     bool noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes);
     // To be called before the outermost commit, which can fail by chance, too.
-    void noteCommit();
+    void noteCommit(CoreMemory &memory);
     // Forgets what the transaction has stored, and makes its next access and its commit fail.
     void giveUp(std::uint64_t cause, const char *why);
     void undo();

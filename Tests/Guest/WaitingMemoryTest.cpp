@@ -582,6 +582,48 @@ TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
     EXPECT_EQ(machine.run(1'000'000).exitCode, 11);
 }
 
+// One core counts in transactions, the other one by an atomic instruction, which waits between its load and its store.
+TEST(WaitingMemory, KeepsTransactionsApartFromAtomicInstructions)
+{
+    constexpr std::uint64_t times = 100, finished = 0x9000;
+    for (const host::Settings &way : waysToMemory) {
+        TranslatedTransactionalProgram program;
+        program.mov(3, slow);
+        program.mov(11, slow + 8);
+        program.mov(7, 1);
+        program.mov(6, times);
+        part(program);
+        const std::uint64_t next = program.here();
+        program.word(0xF8270064); // LDADD X7, X4, [X3]
+        program.subtract(6, 6, 7);
+        program.branchUnlessZero(6, next);
+        program.waitFor(finished);
+        program.load(4, 3);
+        program.exit(4);
+        program.at(ofOther);
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, ofOther);
+        program.load(4, 3);
+        program.add(4, 4, 7);
+        program.store(4, 3);
+        program.load(10, 11); // lets the other core begin
+        program.word(0xD503307F); // TCOMMIT
+        program.subtract(6, 6, 7);
+        program.branchUnlessZero(6, ofOther);
+        program.publish(finished, 7);
+        program.branch(program.here());
+        std::mt19937 random;
+        WaitingMemory memory;
+        memory.writesLate = true;
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, way));
+        machine.setSliceLength(20);
+        memory.wait = [&] { memory.advance(random() % 20'000); };
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        EXPECT_EQ(machine.run(10'000'000).exitCode, 2 * times) << nameOf(way);
+    }
+}
+
 // What a transaction does to a device can't be undone. So it fails before that, and says that this isn't supported.
 TEST(WaitingMemory, KeepsTransactionsFromDevices)
 {
