@@ -37,8 +37,6 @@ void PrivateStores::put(std::uint64_t address, const void *data, std::uint32_t s
 void PrivateStores::noteRead(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes)
 {
     forEachByte(address, data, size, attributes, [this](Word &word, std::uint32_t offset, std::uint8_t value) {
-        if (word.stored.known >> offset & 1)
-            return; // the load finds the store
         if (word.read.known >> offset & 1)
             isReadChanged |= word.read.values[offset] != value;
         word.read.values[offset] = value;

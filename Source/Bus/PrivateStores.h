@@ -11,7 +11,7 @@
 namespace qx {
 
 // Stores that only their own core sees yet, as they belong to its transaction (TME). They reach memory when that is committed. Also knows what
-// the transaction has read from memory, so that a change by others is found.
+// memory held at the places that the transaction has used, so that a change by others is found.
 class PrivateStores {
 public:
     void put(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes);
@@ -19,7 +19,7 @@ public:
     void copyTo(void *read, std::uint64_t address, std::uint32_t size, const MemoryAttributes &attributes) const;
     // Changes the bytes that have been stored, and only these: a debugger has written there.
     void replace(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes);
-    // Notes what a load has found in memory.
+    // Notes what memory holds, below the transaction's own stores.
     void noteRead(std::uint64_t address, const void *data, std::uint32_t size, const MemoryAttributes &attributes);
     void clear();
 
@@ -31,9 +31,9 @@ public:
     };
     // All of them, by address
     std::vector<Store> list() const { return list(&Word::stored); }
-    // What memory held where the transaction has read, in the same form
+    // What noteRead() has been told, in the same form
     std::vector<Store> listReads() const { return list(&Word::read); }
-    // Whether two loads of the same byte have found something else.
+    // Whether it has been told of a change.
     bool hasReadChange() const { return isReadChanged; }
 
 private:

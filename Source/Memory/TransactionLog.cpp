@@ -25,19 +25,33 @@ void TransactionLog::begin()
     failure = NoFailure;
 }
 
-// Memory answers as it does to debuggers: nobody runs meanwhile.
+// Reads what memory holds at the place of a store; false if it can't be read. Memory answers as it does to debuggers: nobody runs meanwhile.
+static bool readMemory(CoreMemory &memory, qx::PrivateStores::Store &store)
+{
+    qx::MemoryAttributes ofDebugger = store.attributes;
+    ofDebugger.attributes |= qx::MemoryAttributes::Debug;
+    store.contents = 0;
+    qx::TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(&store.contents);
+    record.setLog2Size(store.size);
+    return memory.accessPhysical<qx::AccessRead>(store.address, record, ofDebugger) == qx::Tx_Result::Ok;
+}
+
+void TransactionLog::prepareForOthers(CoreMemory &memory)
+{
+    haveOthersRun = true;
+    for (qx::PrivateStores::Store &store : stores.list())
+        if (readMemory(memory, store))
+            stores.noteRead(store.address, &store.contents, store.size, store.attributes);
+}
+
 void TransactionLog::review(CoreMemory &memory)
 {
     if (!std::exchange(haveOthersRun, false) || failure)
         return;
-    const auto isUnchanged = [&memory](const qx::PrivateStores::Store &read) {
-        qx::MemoryAttributes ofDebugger = read.attributes;
-        ofDebugger.attributes |= qx::MemoryAttributes::Debug;
-        std::uint64_t contents = 0;
-        qx::TransactionRecord record;
-        record.data = reinterpret_cast<std::uint8_t *>(&contents);
-        record.setLog2Size(read.size);
-        return memory.accessPhysical<qx::AccessRead>(read.address, record, ofDebugger) == qx::Tx_Result::Ok && contents == read.contents;
+    const auto isUnchanged = [&memory](const qx::PrivateStores::Store &before) {
+        qx::PrivateStores::Store now = before;
+        return readMemory(memory, now) && now.contents == before.contents;
     };
     if (stores.hasReadChange() || !std::ranges::all_of(stores.listReads(), isUnchanged))
         giveUp(Others | Retry, "Memory");
@@ -128,7 +142,7 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
     };
     if (serializer.has("reads")) // older checkpoints lack them
         storesField("reads", stores.listReads(), &qx::PrivateStores::noteRead);
-    storesField("stores", stores.list(), &qx::PrivateStores::put); // behind the reads, which don't find them then
+    storesField("stores", stores.list(), &qx::PrivateStores::put);
     cp::laterField(serializer, "has_accessed", hasAccessed);
     cp::laterField(serializer, "have_others_run", haveOthersRun);
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };

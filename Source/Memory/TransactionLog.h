@@ -27,8 +27,10 @@ public:
     enum Failure : std::uint64_t { NoFailure = 0, Retry = 1 << 15, Others = 1 << 17, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
 
     void begin();
-    // If others have run in the middle of the transaction, makes it fail where they have changed what it has read. To be called before each of its
-    // accesses, and before its end.
+    // To be called before others run in the middle of the transaction
+    void prepareForOthers(CoreMemory &memory);
+    // If others have run, makes the transaction fail where they have changed what it has read or stored. To be called before each of its accesses, and
+    // before its end.
     void review(CoreMemory &memory);
     // To be called before each access. False when the transaction fails.
     bool noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, const MemoryAttributes &attributes);

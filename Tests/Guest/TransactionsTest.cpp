@@ -264,7 +264,8 @@ TEST(Transactions, GoOnInTheNextTurnUnlessThereIsAConflict)
         program.mov(4, changed);
         program.addConstant(3, 3, 1);
         program.store(3, 4);
-        program.branch(program.here() - 8);
+        program.dsb();
+        program.branch(program.here() - 12);
         EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}, {"tme_implementation-type", type}}), std::to_string(cause)) << type << ' ' << changed;
     }
 }
@@ -512,6 +513,7 @@ TEST(Transactions, MayContainBarriers)
 TEST(Transactions, KeepTheirStoresBehindACheckpoint)
 {
     constexpr int rounds = 20;
+    const int added = usual::missing & usual::memory ? 0 : 100; // caches don't see what the platform writes to RAM
     TransactionalProgram program;
     program.mov(9, rounds);
     const std::uint64_t again = program.here();
@@ -536,9 +538,9 @@ TEST(Transactions, KeepTheirStoresBehindACheckpoint)
             copyState(machine, restored);
             std::uint64_t count = 0;
             restored.read(place, &count, sizeof count);
-            count += 100;
+            count += added;
             restored.write(place, &count, sizeof count);
-            EXPECT_EQ(restored.run(100'000).exitCode, 105 + rounds) << hasBuffer << ' ' << before;
+            EXPECT_EQ(restored.run(100'000).exitCode, 5 + rounds + added) << hasBuffer << ' ' << before;
         }
 }
 

@@ -297,7 +297,7 @@ void Transactions::othersRun()
     TransactionLog *const open = core.memory->getTransaction();
     if (!open) // the core waits while it commits
         return;
-    open->haveOthersRun = true;
+    open->prepareForOthers(*core.memory);
     if (core.features.tmeImplementationType != findsConflicts || !open->tags.empty())
         open->giveUp(Implementation | Retry, "Other");
 }

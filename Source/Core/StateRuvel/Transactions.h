@@ -13,7 +13,7 @@ class PerformanceMonitors;
 
 // Transactions of a 64-bit core (FEAT_TME): what a program does between TSTART and TCOMMIT happens at once or, if anything comes in
 // between, not at all. When the core's turn ends in the middle of a transaction, other cores run. A core that finds conflicts
-// (tme_implementation-type 2) then goes on unless they have changed what the transaction has read. On others it fails.
+// (tme_implementation-type 2) then goes on unless they have changed what the transaction has read or stored. On others it fails.
 class Transactions final : public CoreUnit {
 public:
     explicit Transactions(CoreStateRuvel &core);
