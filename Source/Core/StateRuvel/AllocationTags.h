@@ -56,11 +56,11 @@ public:
     void force(std::uint32_t choice) { forced = choice; }
     // Chooses a tag a random number of steps after the last one.
     std::uint32_t chooseRandom(std::uint32_t alsoExcluded);
+    // Whether the current level can read and write tags.
+    bool areUsable() const;
 
 private:
     std::uint32_t forced = 0;
-    // Whether the current level can read and write tags.
-    bool areUsable() const;
     bool read(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
     bool zero(std::uint64_t address, std::uint32_t count); // "count" times 16 bytes, whatever their tags
     bool storeZeroes(std::uint64_t address, std::uint32_t count); // the same, traced as stores

@@ -3,6 +3,7 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -298,7 +299,8 @@ void Transactions::othersRun()
     if (!open) // the core waits while it commits
         return;
     open->prepareForOthers(*core.memory);
-    if (core.features.tmeImplementationType != findsConflicts || !open->tags.empty())
+    const bool usesTags = !open->tags.empty() || (core.tags && core.tags->areUsable()); // those that it has read aren't compared
+    if (core.features.tmeImplementationType != findsConflicts || usesTags)
         open->giveUp(Implementation | Retry, "Other");
 }
 
