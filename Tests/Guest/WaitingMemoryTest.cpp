@@ -556,6 +556,7 @@ TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
 // While memory lets time pass, a device changes what the transaction has read. No other core runs.
 TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
 {
+    ASSUMES(usual::memory);
     constexpr std::uint64_t count = 0x9000;
     TranslatedTransactionalProgram program;
     program.mov(9, count);
@@ -585,6 +586,7 @@ TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
 // One core counts in transactions, the other one by an atomic instruction, which waits between its load and its store.
 TEST(WaitingMemory, KeepsTransactionsApartFromAtomicInstructions)
 {
+    ASSUMES(usual::run);
     constexpr std::uint64_t times = 100, finished = 0x9000;
     for (const host::Settings &way : waysToMemory) {
         TranslatedTransactionalProgram program;
