@@ -140,69 +140,60 @@ void StrayExceptions::taken(std::uint64_t pc, std::uint64_t handler, std::uint32
 void StrayExceptions::run()
 {
     // If only debuggers can't read the handler, the core goes on with it. Otherwise its fetch fails, again and again.
-    std::uint32_t word = 0;
-    if (core.getCurrentPC() != first.handler || !readProgram(first.handler, word))
+    const std::optional<std::uint32_t> word = readProgram(first.handler);
+    if (core.getCurrentPC() != first.handler || !word)
         return;
     bool isAwaited = false; // by a debugger, which may handle the exception itself
-    core.debugger->forEachBreakpointAt(first.handler, sizeof word, [&](std::uint32_t) { isAwaited = true; });
+    core.debugger->forEachBreakpointAt(first.handler, sizeof *word, [&](std::uint32_t) { isAwaited = true; });
     if (isAwaited)
         return;
-    hasVectors = isHandler(first, word);
+    hasVectors = isHandler(first);
     if (!hasVectors)
         report(first, "and software has set no exception vectors");
 }
 
-// Whether the code at a vector is meant for it. Where software has set no vectors, the rest of a program can lie there.
-bool StrayExceptions::isHandler(const Exception &exception, std::uint32_t firstWord) const
+// Whether the code at a vector is meant for it. Where software has set no vectors, any part of a program can lie there.
+bool StrayExceptions::isHandler(const Exception &exception) const
 {
-    constexpr std::uint32_t ofFiqs = 0x1C; // the last vector of AArch32, which can be the handler itself
-    if (isEmpty(firstWord))
+    const auto wordAt = [this](std::uint64_t address) { return readProgram(address).value_or(0); };
+    const std::uint64_t handler = exception.handler;
+    if (isEmpty(wordAt(handler)))
         return false;
-    if (exception.isAArch64)
-        return isInTableOfAArch64(exception.handler);
-    if (core.getInstructionSetState() || exception.vectorOffset == ofFiqs || isVectorOfAArch32(firstWord))
-        return true;
-    // A handler can also lie in its vector and the next ones, if software doesn't use those. Then the program begins behind them.
-    std::uint32_t ofReset = 0, before = 0;
-    readProgram(0, ofReset);
-    readProgram(exception.handler - sizeof before, before);
-    return isVectorOfAArch32(ofReset) && isVectorOfAArch32(before);
-}
-
-// Each vector has room for 32 instructions. A long handler may reach into the next ones, which are then unused. So may the program itself, if
-// it begins with a branch over its handlers.
-bool StrayExceptions::isInTableOfAArch64(std::uint64_t handler) const
-{
-    constexpr std::uint64_t firstUsual = 0x200, size = 0x80, end = 0x800;
-    constexpr int ofLongHandler = 2;
-    std::uint32_t start = 0;
-    readProgram(0, start);
-    int overrun = 0;
-    for (std::uint64_t vector = firstUsual; vector < end; vector += size) {
-        std::uint32_t before = 0, first = 0;
-        readProgram(vector - sizeof before, before);
-        readProgram(vector, first);
-        if (canBeginBetween(before, first))
-            continue;
-        if (vector == handler || (++overrun > ofLongHandler && !isBranchOfAArch64(start)))
-            return false;
+    if (!exception.isAArch64) {
+        constexpr std::uint32_t ofFiqs = 0x1C; // the last vector, which can be the handler itself
+        if (instructionSize() == 2 || exception.vectorOffset == ofFiqs || isVectorOfAArch32(wordAt(handler)))
+            return true;
+        // A handler can also lie in its vector and the next ones, if software doesn't use those. Then the program begins behind them.
+        return isVectorOfAArch32(wordAt(0)) && isVectorOfAArch32(wordAt(handler - 4));
     }
-    return true;
+    const auto isVector = [&](std::uint64_t address) { return canBeginBetween(wordAt(address - 4), wordAt(address)); };
+    if (!isVector(handler))
+        return false;
+    if (isBranchOfAArch64(wordAt(0))) // such a program may lie behind its only handlers
+        return true;
+    // Each vector has room for 32 instructions. A long handler may reach into the next two, which are then unused.
+    int overrun = 0;
+    for (std::uint64_t vector = 0x200; vector < 0x800; vector += 0x80)
+        overrun += !isVector(vector);
+    return overrun <= 2;
 }
 
-bool StrayExceptions::readProgram(std::uint64_t address, std::uint32_t &word) const
+std::uint32_t StrayExceptions::instructionSize() const
 {
-    const bool isT32 = !core.isAArch64State() && core.getInstructionSetState();
-    return core.debugger->readProgram(address, &word, sizeof word, isT32 ? 2 : 4);
+    return !core.isAArch64State() && core.getInstructionSetState() ? 2 : 4;
+}
+
+std::optional<std::uint32_t> StrayExceptions::readProgram(std::uint64_t address) const
+{
+    std::uint32_t word = 0;
+    return core.debugger->readProgram(address, &word, sizeof word, instructionSize()) ? std::optional(word) : std::nullopt;
 }
 
 // Whether the core has executed nothing but empty memory since its start: words of 0 are harmless instructions in AArch32.
 bool StrayExceptions::hasFoundNoProgram(const Exception &exception) const
 {
-    const std::uint64_t size = !core.isAArch64State() && core.getInstructionSetState() ? 2 : 4;
-    const std::uint64_t passed = (exception.pc - start) / size, executed = exception.count - countAtStart;
-    std::uint32_t word = 0;
-    return passed <= executed + 1 && executed <= passed + 1 && (!readProgram(start, word) || isEmpty(word));
+    const std::uint64_t passed = (exception.pc - start) / instructionSize(), executed = exception.count - countAtStart;
+    return passed <= executed + 1 && executed <= passed + 1 && isEmpty(readProgram(start).value_or(0));
 }
 
 void StrayExceptions::report(const Exception &exception, const char *reason)
@@ -214,9 +205,9 @@ void StrayExceptions::report(const Exception &exception, const char *reason)
                       "%s starts at 0x%" PRIx64 ", but there is no program. Load it there, or choose another address with the parameter RVBAR (of products RVBARADDR or VINITHI)",
                       core.getInstanceName().c_str(), start);
     } else {
-        std::uint32_t word = 0;
+        const std::optional<std::uint32_t> word = readProgram(pc);
         const int length = std::snprintf(text, sizeof text, "%s can't handle its exception: %s at 0x%" PRIx64 "%s, %s", core.getInstanceName().c_str(),
-                                         nameOf(vectorOffset, isAArch64, syndrome), pc, readProgram(pc, word) && isEmpty(word) ? ", where the memory is empty" : "", reason);
+                                         nameOf(vectorOffset, isAArch64, syndrome), pc, word && isEmpty(*word) ? ", where the memory is empty" : "", reason);
         if (isAArch64)
             std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
     }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 class CoreStateRuvel;
@@ -39,9 +40,9 @@ private:
     };
 
     void run() override; // before the first instruction of the handler
-    bool isHandler(const Exception &exception, std::uint32_t firstWord) const;
-    bool isInTableOfAArch64(std::uint64_t handler) const;
-    bool readProgram(std::uint64_t address, std::uint32_t &word) const;
+    bool isHandler(const Exception &exception) const;
+    std::uint32_t instructionSize() const;
+    std::optional<std::uint32_t> readProgram(std::uint64_t address) const; // nothing if there is no memory
     bool hasFoundNoProgram(const Exception &exception) const;
     void report(const Exception &exception, const char *reason);
 
