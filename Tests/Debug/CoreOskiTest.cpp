@@ -12,6 +12,7 @@
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/TransactionalProgram.h"
 #include "Guest/WarningLog.h"
 #include "Host/SavedFiles.h"
 #include "Host/Simulation.h"
@@ -1469,7 +1470,7 @@ TEST(CoreOski, FailsTransactions)
     program.addConstant(6, 6, 1);
     const std::uint64_t behindStart = program.here();
     program.exit(5);
-    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}});
+    host::Machine machine("QOR_Sarn-A_MP", hasTransactions);
     program.loadInto(machine);
     AttachedDebugger debugger(machine);
     debugger.startStopped();

@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/Cp15Register.h"
 #include "Host/Machine.h"
+#include "With.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -155,12 +156,7 @@ public:
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
     // These two run the program and return its exit code, or else what has failed. The first one has the core reset into AArch32.
-    std::string outcome(const host::Settings &more = {}) const
-    {
-        host::Settings settings = resetToAArch32;
-        settings.insert(settings.end(), more.begin(), more.end());
-        return outcomeOn("QOR_Sarnv8-A_MP", settings);
-    }
+    std::string outcome(const host::Settings &more = {}) const { return outcomeOn("QOR_Sarnv8-A_MP", with(resetToAArch32, more)); }
     std::string outcomeOn(const char *model, const host::Settings &settings = {}) const
     {
         host::Machine machine(model, settings);

@@ -6,6 +6,8 @@
 #include "EnvironmentSetting.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
+#include "Guest/TransactionalProgram.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -270,7 +272,7 @@ TEST(BranchRecords, TellOfTransactions)
     }
     program.add(5, 5, 6, 4);
     program.exit(5);
-    EXPECT_EQ(run(program, {{"has_brbe", "1"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}), std::to_string(2 + 1 * 16));
+    EXPECT_EQ(run(program, with(hasTransactions, {{"has_brbe", "1"}})), std::to_string(2 + 1 * 16));
 }
 
 // On some cores, instruction barriers (ISB) count as branches.
@@ -279,26 +281,21 @@ TEST(BranchRecords, TakesBarriersForBranchesWhenAsked)
     RecordedProgram program;
     program.isb();
     program.exitWithField(information(0), 0, 2);
-    host::Settings settings = version9;
-    EXPECT_EQ(run(program, settings), "0");
-    settings.push_back({"isb_is_branch", "1"});
-    settings.push_back({"has_brbe_v1p1", "1"});
-    EXPECT_EQ(run(program, settings), "3");
+    EXPECT_EQ(run(program, version9), "0");
+    EXPECT_EQ(run(program, with(version9, {{"isb_is_branch", "1"}, {"has_brbe_v1p1", "1"}})), "3");
 }
 
 TEST(BranchRecords, AreTrappedUnlessTheHypervisorAllowsThem)
 {
     constexpr SysRegEncoding hdfgrtrEL2{3, 4, 3, 1, 4};
     constexpr std::uint64_t fineTraps = 1 << 27;
-    host::Settings settings = version9;
-    settings.push_back({"has_qor_v9-1", "1"});
     for (const std::uint64_t allowedReads : {0ull, 1ull << 61}) {
         LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | fineTraps}, {mdcrEL3, allowed}, {hdfgrtrEL2, allowedReads}});
         program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
         program.mrs(5, information(0));
         program.mov(5, 1);
         program.exit(5);
-        EXPECT_EQ(run(program, settings), allowedReads ? "1" : "24");
+        EXPECT_EQ(run(program, with(version9, {{"has_qor_v9-1", "1"}})), allowedReads ? "1" : "24");
     }
 }
 

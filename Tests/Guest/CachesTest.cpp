@@ -18,6 +18,7 @@
 #include "Host/SavedFiles.h"
 #include "Registry/OskiProtocol.h"
 #include "Variations.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -1239,9 +1240,7 @@ TEST(GuestCaches, MemoryLearnsHowFarDataHaveToGo)
         program.mov(9, buffer);
         program.msr(test.operation, 9);
         program.exit(9);
-        host::Settings settings = dataCaches;
-        settings.insert(settings.end(), test.features.begin(), test.features.end());
-        host::Machine machine(test.model, settings);
+        host::Machine machine(test.model, with(dataCaches, test.features));
         program.loadInto(machine);
         auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::vector<std::uint64_t> types;

@@ -4,6 +4,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/LeveledProgram.h"
 #include "Registry/Product.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -308,9 +309,7 @@ TEST(Features, RefusePointersWhoseCodesAreWrong)
         {{{"enhanced_pac2_level", "3"}}, "** xx xx xx"},
     };
     for (const auto &[settings, pointers] : versions) {
-        host::Settings all{{"has_qor_v8-3", "1"}};
-        all.insert(all.end(), settings.begin(), settings.end());
-        host::Machine machine("QOR_Sarnv8-A_MP", all);
+        host::Machine machine("QOR_Sarnv8-A_MP", with(settings, {{"has_qor_v8-3", "1"}}));
         SysCoproc &registers = machine.getCore().getSystemRegisters();
         registers.writeRuvelRegister(sctlrEL3.key(), keysAreEnabled);
         PointerAuthentication &codes = *machine.getCore().getRuvelState().find<PointerAuthentication>();

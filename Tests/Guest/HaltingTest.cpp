@@ -13,9 +13,9 @@
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/Pravo32Kernel.h"
+#include "Guest/TransactionalProgram.h"
 #include "Guest/WarningLog.h"
 #include "Host/SavedFiles.h"
-#include "Random/BusyProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -792,14 +792,13 @@ TEST(Halting, EndsTransactions)
     constexpr std::uint32_t byDebugger = 1 << 22;
     TranslatedTransactionalProgram program;
     program.mov(3, 7);
-    program.word(0xD5233065); // TSTART X5
-    program.branchUnlessZero(5, failed);
+    program.startOr(failed);
     program.countDown(3, 50);
-    program.word(0xD503307F); // TCOMMIT
+    program.commit();
     program.exit(3);
     program.at(failed);
     program.branch(failed);
-    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}});
+    host::Machine machine("QOR_Sarn-A_MP", hasTransactions);
     machine.setSliceLength(1000);
     program.loadInto(machine);
     ExternalDebugger debugger(machine);

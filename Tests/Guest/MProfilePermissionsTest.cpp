@@ -11,6 +11,7 @@
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"
 #include "Memory/PMSA/PMSA.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -907,10 +908,6 @@ TEST(MProfilePermissions, NonSecureCodeHasNoSecureFloatingPoint)
 TEST(MProfilePermissions, AddressesOfFaultsAreForThoseWhoHandleThem)
 {
     const Settings protection{{each + MPU_RBAR, 0}, {each + MPU_RLAR, 0x1FFE1}, {each + MPU_CTRL, 1}};
-    const auto with = [](Settings settings, const Settings &others) {
-        settings.insert(settings.end(), others.begin(), others.end());
-        return settings;
-    };
     const FaultAddressRow rows[] = {
         {Plovo, "nothing answers", {}, "S:MBF+B N:MBF+B"},
         {Plovo, "nothing answers, and the Non-secure state handles that", {{AIRCR, 0x05FA2000}}, "S:mB+B N:mB+B"},

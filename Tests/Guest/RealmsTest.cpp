@@ -7,6 +7,7 @@
 #include "Guest/GuestProgram.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -75,10 +76,9 @@ struct ProtectedPage : GuestProgram {
         set(sctlr, 0x30D00801);
         isb();
     }
-    int run(host::Settings settings = {})
+    int run(const host::Settings &settings = {})
     {
-        settings.insert(settings.end(), withRealms.begin(), withRealms.end());
-        host::Machine machine("QOR_Sarn-A_MP", settings);
+        host::Machine machine("QOR_Sarn-A_MP", with(settings, withRealms));
         loadInto(machine);
         return machine.run(1'000'000).exitCode;
     }
@@ -268,8 +268,7 @@ TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
     program.exit(31);
     for (const bool isLate : {false, true}) {
         SCOPED_TRACE(isLate);
-        host::Settings settings = withRealms;
-        settings.push_back({"has_delayed_sysreg", isLate ? "1" : "0"});
+        const host::Settings settings = with(withRealms, {{"has_delayed_sysreg", isLate ? "1" : "0"}});
         Device device;
         host::Machine first("QOR_Sarn-A_MP", settings), machine("QOR_Sarn-A_MP", settings);
         device.addSlavePort(device.port);

@@ -5,12 +5,12 @@
 #include "EnvironmentSetting.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
-#include "Guest/LeveledProgram.h"
+#include "Guest/TransactionalProgram.h"
 #include "Host/SavedFiles.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/MemorySpace.h"
-#include "Random/BusyProgram.h"
 #include "Variations.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -33,16 +33,6 @@ struct TransactionalProgram : TranslatedTransactionalProgram {
         store(3, 4);
         mov(3, 7);
     }
-    void start(unsigned rt) { word(0xD5233060 | rt); }
-    void startOr(std::uint64_t failure) // after a failure, the program goes on there, with the cause in x5
-    {
-        start(5);
-        branchIfZero(5, here() + 8);
-        branch(failure);
-    }
-    void test(unsigned rt) { word(0xD5233160 | rt); }
-    void commit() { word(0xD503307F); }
-    void cancel(unsigned reason) { word(0xD4600000 | reason << 5); }
     // Counts an event with the first counter.
     static constexpr SysRegEncoding eventCount{3, 3, 14, 8, 0};
     void count(unsigned event, std::uint64_t first = 0)
@@ -67,17 +57,9 @@ struct TransactionalProgram : TranslatedTransactionalProgram {
 // Their first turns would end soon, and transactions with them.
 struct MachineWithLongTurns : host::Machine {
     explicit MachineWithLongTurns(const host::Settings &more = {})
-        : Machine("QOR_Sarn-A_MP", settingsWith(more))
+        : Machine("QOR_Sarn-A_MP", with(hasTransactions, more))
     {
         setSliceLength(1000);
-    }
-
-private:
-    static host::Settings settingsWith(const host::Settings &more)
-    {
-        host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
-        settings.insert(settings.end(), more.begin(), more.end());
-        return settings;
     }
 };
 
@@ -435,7 +417,7 @@ TEST(Transactions, GiveTagsBackToo)
         else
             program.word(0xD9200800 | 4 << 5 | 6);
         program.word(0xD4600000); // TCANCEL
-        const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"memory_tagging_support_level", "2"}};
+        const host::Settings settings = with(hasTransactions, {{"memory_tagging_support_level", "2"}});
         EXPECT_EQ(outcomeOf(program, settings, "QOR_Sarn-A_MP"), std::to_string(first)) << isBlock;
     }
 }
@@ -601,7 +583,7 @@ TEST(Transactions, KeepTheirStoresBehindACheckpoint)
     program.exit(6);
     for (const char *const hasBuffer : {"0", "1"})
         for (const std::uint64_t before : {500, 520, 540}) {
-            const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"has_writebuffer", hasBuffer}};
+            const host::Settings settings = with(hasTransactions, {{"has_writebuffer", hasBuffer}});
             host::Machine machine("QOR_Sarn-A_MP", settings), restored("QOR_Sarn-A_MP", settings);
             program.loadInto(machine);
             machine.run(before);
@@ -647,7 +629,7 @@ TEST(Transactions, AreOpenToDebuggers)
 
 TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
 {
-    const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"tme_random-memory-access-fail-chance", "50"}};
+    const host::Settings settings = with(hasTransactions, {{"tme_random-memory-access-fail-chance", "50"}});
     TransactionalProgram program;
     const std::uint64_t again = program.here();
     program.start(5);

@@ -10,9 +10,11 @@
 #include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/PlatformMonitor.h"
+#include "Guest/TransactionalProgram.h"
 #include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Variations.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -29,17 +31,9 @@ namespace {
 
 constexpr std::uint64_t ofOther = 0xA00, slow = 0x20000;
 const host::Settings twoCores{{"NUM_CORES", "2"}};
-const host::Settings twoCoresWithTransactions{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+const host::Settings twoCoresWithTransactions = with(hasTransactions, twoCores);
 // What may lie between cores and memory
 const host::Settings waysToMemory[] = {{}, {{"has_writebuffer", "1"}}, {{"dcache-state_modelled", "1"}}, {{"has_writebuffer", "1"}, {"dcache-state_modelled", "1"}}};
-
-// The second core goes on elsewhere.
-void part(GuestProgram &program)
-{
-    program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
-    program.extract(1, 1, 0, 8);
-    program.branchUnlessZero(1, ofOther);
-}
 
 std::string nameOf(const host::Settings &settings)
 {
@@ -47,12 +41,6 @@ std::string nameOf(const host::Settings &settings)
     for (const auto &[parameter, value] : settings)
         name += parameter + '=' + value + ' ';
     return name;
-}
-
-host::Settings with(host::Settings settings, const host::Settings &more)
-{
-    settings.insert(settings.end(), more.begin(), more.end());
-    return settings;
 }
 
 // The first core reads slow memory, and then does nothing more. What follows is for the second one.
@@ -453,7 +441,7 @@ TEST(WaitingMemory, ShowsNobodyHalfATransaction)
         program.branchUnlessZero(5, again);
         program.store(7, 9);
         program.store(7, 10);
-        program.word(0xD503307F); // TCOMMIT
+        program.commit();
         program.load(4, 11);
         program.load(5, 9);
         program.load(6, 10);
@@ -489,11 +477,9 @@ TEST(WaitingMemory, LosesReservationsToTransactions)
     for (const bool isSlow : {false, true}) {
         TranslatedTransactionalProgram program;
         program.mov(9, slow);
-        const std::uint64_t again = program.here();
-        program.word(0xD5233065); // TSTART X5
-        program.branchUnlessZero(5, again);
+        program.startUntilItSucceeds();
         program.store(9, 9);
-        program.word(0xD503307F); // TCOMMIT
+        program.commit();
         program.exit(5);
         WaitingMemory memory;
         host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, {{"NUM_CORES", "1"}}));
@@ -527,7 +513,7 @@ TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
         program.branchUnlessZero(5, program.here() + 16);
         program.store(7, 9);
         program.load(4, 3);
-        program.word(0xD503307F); // TCOMMIT
+        program.commit();
         program.dsb();
         program.load(5, 11);
         program.branchIfZero(5, program.here() - 4);
@@ -561,14 +547,12 @@ TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
     TranslatedTransactionalProgram program;
     program.mov(9, count);
     program.mov(3, slow);
-    const std::uint64_t again = program.here();
-    program.word(0xD5233065); // TSTART X5
-    program.branchUnlessZero(5, again);
+    program.startUntilItSucceeds();
     program.load(6, 9);
     program.load(4, 3);
     program.addConstant(6, 6, 1);
     program.store(6, 9);
-    program.word(0xD503307F); // TCOMMIT
+    program.commit();
     program.load(6, 9);
     program.exit(6);
     WaitingMemory memory;
@@ -603,13 +587,12 @@ TEST(WaitingMemory, KeepsTransactionsApartFromAtomicInstructions)
         program.load(4, 3);
         program.exit(4);
         program.at(ofOther);
-        program.word(0xD5233065); // TSTART X5
-        program.branchUnlessZero(5, ofOther);
+        program.startOr(ofOther);
         program.load(4, 3);
         program.add(4, 4, 7);
         program.store(4, 3);
         program.load(10, 11); // lets the other core begin
-        program.word(0xD503307F); // TCOMMIT
+        program.commit();
         program.subtract(6, 6, 7);
         program.branchUnlessZero(6, ofOther);
         program.publish(finished, 7);
@@ -637,14 +620,14 @@ TEST(WaitingMemory, KeepsTransactionsFromDevices)
         program.isb();
         program.mov(9, device);
         const std::uint64_t again = program.here();
-        program.word(0xD5233065); // TSTART X5
+        program.start(5);
         program.branchIfZero(5, again + 0x100);
         program.extract(6, 5, 15, 1); // whether it may succeed when it is tried again, as after the end of the core's turn
         program.branchUnlessZero(6, again);
         program.exit(5);
         program.at(again + 0x100);
         isStore ? program.store(9, 9) : program.load(4, 9);
-        program.word(0xD4600000); // TCANCEL #0
+        program.cancel(0);
         unsigned accesses = 0;
         WaitingMemory memory;
         memory.wait = [&] { ++accesses; };
@@ -674,10 +657,9 @@ TEST(WaitingMemory, ShowsNobodyWhatATransactionTakesBack)
         program.branchUnlessZero(6, again);
         program.exit(8);
         program.at(ofOther);
-        program.word(0xD5233065); // TSTART X5
-        program.branchUnlessZero(5, ofOther);
+        program.startOr(ofOther);
         program.store(7, 3);
-        program.word(0xD4600000); // TCANCEL #0
+        program.cancel(0);
         std::mt19937 random;
         WaitingMemory memory;
         memory.wait = [&] { memory.advance(random() % 200'000); };
@@ -706,12 +688,11 @@ TEST(WaitingMemory, LeavesOtherTransactionsAlone)
         program.mov(8, 0);
         program.mov(6, transactions);
         const std::uint64_t again = program.here();
-        program.word(0xD5233065); // TSTART X5
-        program.branchUnlessZero(5, program.here() + 20);
+        program.startOr(program.here() + 24);
         program.store(6, 9);
         program.store32(6, 9);
         program.add(8, 8, 7);
-        program.word(0xD503307F); // TCOMMIT
+        program.commit();
         program.subtract(6, 6, 7);
         program.branchUnlessZero(6, again);
         program.exit(8);

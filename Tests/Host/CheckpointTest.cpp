@@ -14,13 +14,13 @@
 #include "Guest/AArch32Program.h"
 #include "Guest/InterruptedProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/TransactionalProgram.h"
 #include "Host/CheckpointSeal.h"
 #include "Host/Machine.h"
 #include "Host/MachineCheckpoint.h"
 #include "Host/SavedFiles.h"
 #include "Host/Simulation.h"
 #include "Host/TraceListener.h"
-#include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/ProcessorComponent.h"
 #include "Variations.h"
@@ -837,9 +837,7 @@ TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
     ASSUMES(usual::turns);
     TranslatedTransactionalProgram program;
     program.mov(4, 0x9000);
-    const std::uint64_t again = program.here();
-    program.word(0xD5233065); // TSTART x5
-    program.word(0xB5000005 | ((again - program.here()) / 4 & 0x7FFFF) << 5); // CBNZ
+    program.startUntilItSucceeds();
     program.load(6, 4);
     program.addConstant(6, 6, 3);
     program.store(6, 4);
@@ -847,11 +845,10 @@ TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
     const std::uint64_t loop = program.here();
     program.word(0xF1000442);                                                // SUBS x2, x2, #1
     program.word(0x54000001 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
-    program.word(0xD503307F);                                                // TCOMMIT
+    program.commit();
     program.load(6, 4);
     program.exit(6);
-    const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
-    Machine first("QOR_Sarn-A_MP", settings), second("QOR_Sarn-A_MP", settings);
+    Machine first("QOR_Sarn-A_MP", hasTransactions), second("QOR_Sarn-A_MP", hasTransactions);
     program.loadInto(first);
     first.run(150);
     copyState(first, second);

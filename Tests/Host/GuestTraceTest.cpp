@@ -12,6 +12,7 @@
 #include "Guest/WarningLog.h"
 #include "Host/Machine.h"
 #include "Variations.h"
+#include "With.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -814,11 +815,9 @@ TEST(GuestTrace, WarnsOfWhatCodeOfAArch32Does)
 
 TEST(GuestTrace, WarnsOfUndefinedInstructionsWhoseConditionFails)
 {
-    host::Settings settings = AArch32Kernel::resetToAArch32;
-    settings.push_back({"take_ccfail_undef", "1"});
     AArch32Kernel kernel;
     kernel.word(0x07F000F0); // udfeq #0
-    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    host::Machine machine("QOR_Sarnv8-A_MP", with(AArch32Kernel::resetToAArch32, {{"take_ccfail_undef", "1"}}));
     kernel.loadInto(machine);
     const WarningLog log(machine.getCore().getTraceRegistry());
     machine.run(1);

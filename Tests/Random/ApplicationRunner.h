@@ -2,7 +2,9 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/TransactionalProgram.h"
 #include "Random/SequenceRunner.h"
+#include "With.h"
 
 // Runs sequences at EL0 of a core with an MMU, in AArch64 or AArch32, or at EL1. A program at EL1 takes their exceptions.
 class ApplicationRunner final : public SequenceRunner {
@@ -27,7 +29,7 @@ private:
     {
         host::Settings parameters{{"NUM_CORES", "1"}, {"cpu0.semihosting-enable", "0"}};
         if (setting.hasTransactions)
-            parameters.insert(parameters.end(), {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}});
+            parameters = with(parameters, hasTransactions);
         if (setting.model == MachineSetting().model) // products have their own architecture
             parameters.insert(parameters.end(), {{"has_qor_v8-8", "1"}, {"memory_tagging_support_level", setting.hasTags ? "2" : "0"},
                                                  // Else such a branch faults, unless an interrupt comes first, which returns to the aligned address.

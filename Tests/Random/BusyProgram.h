@@ -29,19 +29,6 @@ struct ProtectedProgram : GuestProgram {
     }
 };
 
-// The beginning of a program that may use transactions at EL1.
-struct TranslatedTransactionalProgram : TranslatedProgram {
-    TranslatedTransactionalProgram()
-        : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1ull << 34}, {hcrEL2, 1ull << 31 | 1ull << 39}})
-    {
-        mrs(5, sctlrEL1);
-        mov(6, 1ull << 53);
-        add(5, 5, 6);
-        msr(sctlrEL1, 5);
-        isb();
-    }
-};
-
 // For two A64 cores. Each takes a lock, adds 1 to a counter, and changes a function so that it returns the count. The function's results
 // are added up. Interrupts are counted without the lock.
 struct BusyProgram : GuestProgram {

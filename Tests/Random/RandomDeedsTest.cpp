@@ -2,12 +2,14 @@
 #include "Debug/Oski.h"
 #include "EnvironmentSetting.h"
 #include "Guest/ReadOnlyMemory.h"
+#include "Guest/TransactionalProgram.h"
 #include "Guest/WaitingMemory.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Random/BusyProgram.h"
 #include "Random/Effort.h"
 #include "Registry/OskiProtocol.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -61,21 +63,15 @@ const Model models[] = {
 };
 
 const host::Settings dataCaches{{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}}, writeBuffer{{"NUM_CORES", "2"}, {"has_writebuffer", "1"}};
-const host::Settings bufferedCaches{{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}, {"has_writebuffer", "1"}};
-host::Settings transactionsWith(const host::Settings &more)
-{
-    host::Settings settings{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
-    settings.insert(settings.end(), more.begin(), more.end());
-    return settings;
-}
+const host::Settings bufferedCaches = with(dataCaches, writeBuffer);
 const Model waitingModels[] = {
     {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", dataCaches, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", writeBuffer, BusyProgram(TranslatedProgram()), true},
     {"QOR_Sarnv8-A_MP", bufferedCaches, BusyProgram(TranslatedProgram()), true},
-    {"QOR_Sarn-A_MP", transactionsWith({}), BusyProgram(TranslatedTransactionalProgram(), true), true},
-    {"QOR_Sarn-A_MP", transactionsWith({{"dcache-state_modelled", "1"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},
-    {"QOR_Sarn-A_MP", transactionsWith({{"has_writebuffer", "1"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarn-A_MP", with(hasTransactions, {{"NUM_CORES", "2"}}), BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarn-A_MP", with(hasTransactions, dataCaches), BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarn-A_MP", with(hasTransactions, writeBuffer), BusyProgram(TranslatedTransactionalProgram(), true), true},
     {"QOR_Sarnv8-R_MP", {{"NUM_CORES", "2"}, {"has_aarch64", "1"}}, BusyProgram(ProtectedProgram()), true},
     {"QOR_Pravo-Ovrat", {}, BusyProgramM(), true},
 };

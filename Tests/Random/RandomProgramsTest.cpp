@@ -5,6 +5,7 @@
 #include "Guest/MProfileProgram.h"
 #include "Host/SavedFiles.h"
 #include "Random/Effort.h"
+#include "With.h"
 
 #include <gtest/gtest.h>
 
@@ -187,9 +188,7 @@ void expectRepetition(const RandomProgram &program, const host::Settings &distur
     std::string states[2];
     bool isOpen = false;
     for (const bool isDisturbed : {false, true}) {
-        host::Settings settings = program.settings;
-        if (isDisturbed)
-            settings.insert(settings.end(), disturbance.begin(), disturbance.end());
+        const host::Settings settings = isDisturbed ? with(program.settings, disturbance) : program.settings;
         auto machine = std::make_unique<Machine>(program.model, settings);
         machine->write(0, program.image.data(), program.image.size());
         machine->setSliceLength(slice);
