@@ -43,13 +43,6 @@ struct ExclusiveProgram : TranslatedProgram {
         load(7, rn);
         branchIfZero(7, again);
     }
-    // The second core branches to its own code at this address.
-    void sendSecondCoreTo(std::uint64_t address)
-    {
-        mrs(5, mpidr);
-        extract(5, 5, 0, 8);
-        branchUnlessZero(5, address);
-    }
 };
 
 }
@@ -73,7 +66,7 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
             program.set(sctlrEL1, 0x30D00800); // the MMU is off
             program.isb();
         }
-        program.sendSecondCoreTo(second);
+        program.sendOthersTo(second);
         program.mov(6, 0);
         if (isKnown) {
             const std::uint64_t again = program.here();
@@ -133,7 +126,7 @@ TEST(GuestExclusives, StoresOfOthersEndReservationsInMemoryOfEachType)
         program.dsb();
         program.isb();
         program.mov(8, 5);
-        program.sendSecondCoreTo(second);
+        program.sendOthersTo(second);
         program.loadExclusive(5, 9);
         program.store(8, 10);
         program.addConstant(10, 10, 0x100);

@@ -793,13 +793,10 @@ TEST(GICv3, ShowsTraceToolsListRegistersOfVersion2AsWritten)
 // In version 2, a hypervisor also reaches the list registers of the other cores.
 TEST(GICv3, CoresHaveListRegistersOfTheirOwn)
 {
-    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     constexpr std::uint64_t ownList = 0x13084100, listOfSecond = 0x13085300;
     for (const auto &[list, expected] : {std::pair{ownList, 0}, {listOfSecond, 40}}) {
         GuestProgram program;
-        program.mrs(5, mpidr);
-        program.extract(5, 5, 0, 8);
-        program.branchUnlessZero(5, program.here()); // the second core waits
+        program.sendOthersTo(program.here()); // the second core waits
         writeWord(program, listOfSecond, 40);
         program.mov(20, list);
         program.word(0xB9400285); // LDR W5, [X20]

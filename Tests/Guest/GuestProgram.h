@@ -63,6 +63,13 @@ public:
         subtract(counter, counter, 8);
         branchUnlessZero(counter, loop);
     }
+    // All cores but the first one go on elsewhere, with their affinity in X16.
+    void sendOthersTo(std::uint64_t address)
+    {
+        mrs(16, {3, 0, 0, 0, 5}); // MPIDR_EL1
+        extract(16, 16, 0, 24);
+        branchUnlessZero(16, address);
+    }
     // Cores tell each other how far they are by words in memory. One waits until the word isn't 0; X8 and X9 change.
     void waitFor(std::uint64_t place)
     {

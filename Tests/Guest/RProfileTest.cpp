@@ -923,7 +923,6 @@ TEST(RProfile8, ExecutesCodeOnlyWhileItsRegionHasIt)
 TEST(RProfile8, LosesReservationsInSmallRegionsToStoresOfOthers)
 {
     using Program = CountingHypervisor;
-    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     constexpr std::uint64_t word = Program::end + 0x28, innerShareable = 3 << 4, turn = 0x30000, second = 0x4000;
     constexpr std::uint32_t loadExclusive = 0xC85F7D25, storeExclusive = 0xC8067D25; // ldxr x5, [x9]; stxr w6, x5, [x9]
     for (const int before : {0, 3}) { // how often the first core has updated the word
@@ -944,9 +943,7 @@ TEST(RProfile8, LosesReservationsInSmallRegionsToStoresOfOthers)
         };
         program.mov(9, word);
         program.mov(10, turn);
-        program.mrs(5, mpidr);
-        program.extract(5, 5, 0, 16);
-        program.branchUnlessZero(5, second);
+        program.sendOthersTo(second);
         for (int i = 0; i < before; ++i) {
             program.word(loadExclusive);
             program.word(storeExclusive);

@@ -89,9 +89,7 @@ TEST(Semihosting, HandlesAreTheSameOnAllCores)
     using Program = SemihostingProgram;
     constexpr std::uint64_t second = 0x1000, handle = 0x9000, isClosed = 0x9008;
     Program program;
-    program.mrs(6, {3, 0, 0, 0, 5}); // MPIDR_EL1
-    program.extract(6, 6, 0, 8);
-    program.branchUnlessZero(6, second);
+    program.sendOthersTo(second);
     program.open(":semihosting-features", 0, 20); // begins with "SHFB"
     program.mov(9, handle);
     program.store(20, 9);

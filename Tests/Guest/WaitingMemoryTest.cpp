@@ -48,7 +48,7 @@ struct ProgramThatWaits : TranslatedProgram {
     ProgramThatWaits()
     {
         mov(3, slow);
-        part(*this);
+        sendOthersTo(ofOther);
         load(4, 3);
         branch(here());
         at(ofOther);
@@ -161,7 +161,7 @@ TEST(WaitingMemory, KeepsWhatLeavesAWriteBufferDuringAnAtomicInstruction)
         program.mov(10, finished);
         program.mov(4, 1 << 16);
         program.mov(20, stores);
-        part(program);
+        program.sendOthersTo(ofOther);
         const std::uint64_t again = program.here();
         program.word(0xD503305F); // CLREX
         program.word(storeExclusive); // fails: the next store waits in the buffer all the same
@@ -201,7 +201,7 @@ TEST(WaitingMemory, ShowsCoresWhatLeavesTheirWriteBuffers)
         program.mov(7, 1);
         program.mov(8, 0);
         program.mov(20, stores);
-        part(program);
+        program.sendOthersTo(ofOther);
         const std::uint64_t again = program.here();
         program.word(0xD50B7E29); // DC CIVAC, X9
         program.store(20, 9);
@@ -272,7 +272,7 @@ TEST(WaitingMemory, DoesntHideStoresFromExclusiveAccesses)
             program.mov(9, place);
             program.mov(10, isDevice ? elsewhere : stored);
             program.mov(3, slow);
-            part(program);
+            program.sendOthersTo(ofOther);
             program.mov(7, rounds);
             program.mov(8, 0);
             const std::uint64_t again = program.here();
@@ -320,7 +320,7 @@ TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
         program.mov(3, slow);
         program.mov(7, rounds);
         program.mov(10, 1);
-        part(program);
+        program.sendOthersTo(ofOther);
         const std::uint64_t again = program.here();
         program.word(0xD50B7E23); // DC CIVAC, X3
         program.load(4, 3);
@@ -435,10 +435,8 @@ TEST(WaitingMemory, ShowsNobodyHalfATransaction)
         program.mov(10, second);
         program.mov(11, seen);
         program.mov(7, 1);
-        part(program);
-        const std::uint64_t again = program.here();
-        program.word(0xD5233065); // TSTART X5
-        program.branchUnlessZero(5, again);
+        program.sendOthersTo(ofOther);
+        program.startUntilItSucceeds();
         program.store(7, 9);
         program.store(7, 10);
         program.commit();
@@ -508,9 +506,8 @@ TEST(WaitingMemory, LeavesNothingOfAFailedTransaction)
         program.mov(11, hasLooked);
         program.mov(3, slow);
         program.mov(7, 1);
-        part(program);
-        program.word(0xD5233065); // TSTART X5
-        program.branchUnlessZero(5, program.here() + 16);
+        program.sendOthersTo(ofOther);
+        program.startOr(program.here() + 20);
         program.store(7, 9);
         program.load(4, 3);
         program.commit();
@@ -578,7 +575,7 @@ TEST(WaitingMemory, KeepsTransactionsApartFromAtomicInstructions)
         program.mov(11, slow + 8);
         program.mov(7, 1);
         program.mov(6, times);
-        part(program);
+        program.sendOthersTo(ofOther);
         const std::uint64_t next = program.here();
         program.word(0xF8270064); // LDADD X7, X4, [X3]
         program.subtract(6, 6, 7);
@@ -647,7 +644,7 @@ TEST(WaitingMemory, ShowsNobodyWhatATransactionTakesBack)
         TranslatedTransactionalProgram program;
         program.mov(3, slow);
         program.mov(7, 1);
-        part(program);
+        program.sendOthersTo(ofOther);
         program.mov(6, 1000);
         program.mov(8, 0);
         const std::uint64_t again = program.here();
@@ -682,7 +679,7 @@ TEST(WaitingMemory, LeavesOtherTransactionsAlone)
         program.mov(3, slow);
         program.mov(9, place);
         program.mov(7, 1);
-        part(program);
+        program.sendOthersTo(ofOther);
         program.load(4, 3); // the other core runs
         program.load(4, 9);
         program.mov(8, 0);
@@ -732,7 +729,7 @@ TEST(WaitingMemory, CanHoldTablesThatAreReplaced)
     program.data(newTable, newData | TranslatedProgram::memory);
     program.mov(10, done);
     program.mov(3, page);
-    part(program);
+    program.sendOthersTo(ofOther);
     program.load(4, 3); // any of them
     program.load(5, 10);
     program.branchIfZero(5, program.here() - 4);
@@ -767,7 +764,7 @@ TEST(WaitingMemory, GetsStoresFromABufferThatOthersEmpty)
         TranslatedProgram program;
         program.mov(3, slow);
         program.mov(9, 0x800000);
-        part(program);
+        program.sendOthersTo(ofOther);
         program.mov(7, 100);
         program.mov(8, 0);
         const std::uint64_t again = program.here();
@@ -801,7 +798,7 @@ TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
         program.mov(3, slow);
         program.mov(9, arrived);
         program.mov(6, 1);
-        part(program);
+        program.sendOthersTo(ofOther);
         program.mov(7, 0);
         const std::uint64_t again = program.here();
         for (int stores = 0; stores < 2; ++stores) {
@@ -852,7 +849,7 @@ TEST(WaitingMemory, ShowsACoreWhatOthersWriteOverItsStores)
         program.mov(4, slow + 0x800);
         program.mov(9, flag);
         program.mov(10, 1);
-        part(program);
+        program.sendOthersTo(ofOther);
         program.store(10, 3);
         if (areApart)
             program.countDown(6, 300);
@@ -863,7 +860,7 @@ TEST(WaitingMemory, ShowsACoreWhatOthersWriteOverItsStores)
         program.load(5, 3);
         program.exit(5);
         program.at(ofOther);
-        program.subtract(1, 1, 10);
+        program.subtract(1, 16, 10);
         program.branchUnlessZero(1, ofThird);
         program.countDown(6, 100);
         program.word(invalidateTlbs);
@@ -902,7 +899,7 @@ TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
         TranslatedProgram program;
         program.mov(3, slow);
         program.mov(9, answer);
-        part(program);
+        program.sendOthersTo(ofOther);
         program.word(loadExclusive); // reserves what the other one stores to
         if (isRead)
             program.load(4, 3);
@@ -940,13 +937,13 @@ TEST(WaitingMemory, GetsAnAnswerFromACoreThatInvalidatesTlbs)
     program.mov(3, slow);
     program.mov(9, answer);
     program.mov(10, 1);
-    part(program);
+    program.sendOthersTo(ofOther);
     program.store(3, 3);
     program.load(5, 9);
     program.branchIfZero(5, program.here() - 4);
     program.exit(5);
     program.at(ofOther);
-    program.subtract(1, 1, 10);
+    program.subtract(1, 16, 10);
     program.branchUnlessZero(1, ofThird);
     program.word(invalidateTlbs);
     program.branch(program.here() - 4);
@@ -1173,7 +1170,7 @@ TEST(WaitingMemory, LetsDebuggersChangeLinesOnTheirWay)
     constexpr unsigned transfers = 3 * 8;
     TranslatedProgram program;
     program.mov(3, slow);
-    part(program);
+    program.sendOthersTo(ofOther);
     program.countDown(5, 100); // the second core begins, too
     program.store(3, 3);
     program.branch(program.here());
@@ -1242,7 +1239,7 @@ TEST(WaitingMemory, LetsDebuggersChangeCodeThatIsBeingFetched)
             TranslatedProgram program;
             program.data(slow, ret << 32 | return1);
             program.mov(3, slow);
-            part(program);
+            program.sendOthersTo(ofOther);
             program.word(0xD63F0060); // BLR X3
             program.exit(5);
             program.at(ofOther);
