@@ -32,6 +32,28 @@ void returnBehind(MProfileProgram &program)
     program.returnToCaller();
 }
 
+// Has the DebugMonitor count what comparators report.
+void countEvents(MProfileProgram &program, std::uint32_t place)
+{
+    program.handler(debugMonitor, handlerCode, [&] {
+        program.count(place);
+        program.returnToCaller();
+    });
+    program.write(monitorControl, monitorEnable | traceEnable);
+}
+
+// Ends the program with a bit for each comparator, given by its control register, that says whether it has matched.
+void exitWithMatches(MProfileProgram &program, std::uint32_t first, std::uint32_t second = 0)
+{
+    program.read(0, first);
+    program.code({0x01C0, 0x0FC0}); // lsls r0, #7; lsrs r0, #31
+    if (second) {
+        program.read(1, second);
+        program.code({0x01C9, 0x0FC9, 0x0049, 0x4308}); // the same with r1; lsls r1, #1; orrs r0, r1
+    }
+    program.exit(0);
+}
+
 }
 
 TEST(MProfileDebug, TakesTheMonitorForABreakpointInstruction)
@@ -91,11 +113,7 @@ TEST(MProfileDebug, WatchesAddressesAndValues)
     for (const auto &[model, settings, isVersion8] : models)
         for (const auto &test : cases) {
             MProfileProgram program;
-            program.handler(debugMonitor, handlerCode, [&] {
-                program.count(variable + 16);
-                program.returnToCaller();
-            });
-            program.write(monitorControl, monitorEnable | traceEnable);
+            countEvents(program, variable + 16);
             program.write(watchpoints + 0x30, variable); // the second comparator
             program.write(watchpoints + 0x38, isVersion8 ? test.function8 : test.function7);
             program.write(variable, test.written);
@@ -112,11 +130,7 @@ TEST(MProfileDebug, WatchesAnInstructionEachTimeItIsExecuted)
     constexpr std::uint32_t place = 0x500, turns = 100, ofHalfwords = 1 << 10;
     for (const auto &[model, settings, isVersion8] : models) {
         MProfileProgram program;
-        program.handler(debugMonitor, handlerCode, [&] {
-            program.count(variable);
-            program.returnToCaller();
-        });
-        program.write(monitorControl, monitorEnable | traceEnable);
+        countEvents(program, variable);
         program.write(ports + 0xFB0, 0xC5ACCE55); // unlocks the registers, of some models
         program.write(ports + 0xE80, 1 | 1 << 3);
         for (const std::uint32_t comparator : {0x20, 0x30}) {
@@ -143,11 +157,7 @@ TEST(MProfileDebug, WatchesTheInstructionBehindALossOfPrivileges)
 {
     constexpr std::uint32_t place = 0x500, control = 20, unprivileged = 1;
     MProfileProgram program;
-    program.handler(debugMonitor, handlerCode, [&] {
-        program.count(variable);
-        program.returnToCaller();
-    });
-    program.write(monitorControl, monitorEnable | traceEnable);
+    countEvents(program, variable);
     program.write(watchpoints + 0xFB0, 0xC5ACCE55); // unlocks the registers
     program.write(watchpoints + 0x20, place + 4);
     program.write(watchpoints + 0x28, 4);
@@ -166,11 +176,7 @@ TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
 {
     constexpr std::uint32_t stores = 6, ofValue = 1 << 8, ofWords = 2 << 10, atThirdAndFourth = 2 << 12 | 3 << 16;
     MProfileProgram program;
-    program.handler(debugMonitor, handlerCode, [&] {
-        program.count(variable + 16);
-        program.returnToCaller();
-    });
-    program.write(monitorControl, monitorEnable | traceEnable);
+    countEvents(program, variable + 16);
     program.write(watchpoints + 0x30, 7); // the second comparator
     program.write(watchpoints + 0x40, variable);
     program.write(watchpoints + 0x50, variable + 8);
@@ -193,9 +199,7 @@ TEST(MProfileDebug, ComparesTheValueOfAnUnalignedAccess)
             program.write(comparator, value);
             program.write(comparator + 8, ofWords | (isVersion8 ? storedValue : stores | ofValue | anywhere));
             program.write(variable + 1, stored);
-            program.read(0, comparator + 8);
-            program.code({0x01C0, 0x0FC0}); // lsls r0, #7; lsrs r0, #31
-            program.exit(0);
+            exitWithMatches(program, comparator + 8);
             EXPECT_EQ(program.run(model, settings), value == stored ? "1" : "0") << model << ' ' << value;
         }
 }
@@ -576,10 +580,7 @@ TEST(MProfileDebug, EachComparatorOfAPairDoesWhatItIsAskedFor)
         program.branchTo(code | 1);
         program.at(code);
         program.store(7, 6);
-        program.read(0, comparator + 8);
-        program.read(1, comparator + 0x18);
-        program.code({0x01C0, 0x0FC0, 0x01C9, 0x0FC9, 0x0049, 0x4308}); // bit 24 of each: lsls r0, #7; lsrs r0, #31; the same with r1; lsls r1, #1; orrs r0, r1
-        program.exit(0);
+        exitWithMatches(program, comparator + 8, comparator + 0x18);
         host::Machine machine("QOR_Pravo-Pelko", {});
         program.loadInto(machine);
         std::vector<std::uint64_t> sent;
@@ -608,9 +609,7 @@ TEST(MProfileDebug, ComparesAValueAtItsAddress)
         program.write(comparator + 0x18, linkedValue | log2Size << 10);
         program.write(comparator + 8, write | log2Size << 10);
         program.write(variable, 0x12345678);
-        program.read(0, comparator + 0x18);
-        program.code({0x01C0, 0x0FC0}); // lsls r0, #7; lsrs r0, #31
-        program.exit(0);
+        exitWithMatches(program, comparator + 0x18);
         EXPECT_EQ(program.run("QOR_Pravo-Pelko"), matches) << log2Size << ' ' << offset << std::hex << ' ' << value;
     }
 }
@@ -643,10 +642,7 @@ TEST(MProfileDebug, MatchesCyclesThatAreStillToCome)
         }
         for (int i = 0; i < 5; ++i)
             wait();
-        program.read(0, watchpoints + 0x28);
-        program.read(1, watchpoints + 0x38);
-        program.code({0x01C0, 0x0FC0, 0x01C9, 0x0FC9, 0x0049, 0x4308}); // bit 24 of each: lsls r0, #7; lsrs r0, #31; the same with r1; lsls r1, #1; orrs r0, r1
-        program.exit(0);
+        exitWithMatches(program, watchpoints + 0x28, watchpoints + 0x38);
         EXPECT_EQ(program.run(model, settings), matches) << model << second;
     }
 }
