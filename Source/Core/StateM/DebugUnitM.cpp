@@ -474,7 +474,7 @@ void DebugUnitM::stepDone()
         if (watch.matchedAt != core.instructionCount - 1 || effectOf(watch) != Effect::Event)
             continue;
         core.skippedTimeCheck = 0; // the DebugMonitor comes before the next instruction
-        report(Watchpoint, static_cast<std::uint32_t>(&watch - watches.data()), watch.couldMonitor);
+        report(Watchpoint, numberOf(watch), watch.couldMonitor);
     }
     updateStepping();
     if (core.softwareStepActive)
@@ -814,7 +814,7 @@ void DebugUnitM::match(Watch &watch, EventTraceM::Comparison comparison)
     const Effect effect = effectOf(watch);
     if (effect == Effect::None || !isWatching(watch))
         return;
-    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
+    const auto number = numberOf(watch);
     watch.function |= matched;
     core.eventTrace.comparatorMatched(comparison, number);
     if (effect >= Effect::SendsValue)
@@ -865,7 +865,7 @@ bool DebugUnitM::isUsable(const Watch &watch) const
     enum Ability : std::uint32_t { Cycles = 1, Instructions = 2, Values = 4, Addresses = 8, Links = 16 };
     constexpr std::uint32_t noSize = 3;
     const std::uint32_t match = watch.function & 15, size = watch.function >> 10 & 3;
-    const auto number = static_cast<std::size_t>(&watch - watches.data());
+    const auto number = numberOf(watch);
     const std::uint32_t abilities = number < configuration.watchIdentifiers.size() ? configuration.watchIdentifiers[number] : 0;
     const bool comparesValue = match >= DataValue && match <= LinkedValue;
     const std::uint32_t needed = (match & 3) == 3 ? +Links : match == CycleCount ? +Cycles : 0u;
@@ -910,7 +910,7 @@ void DebugUnitM::armWatch(Watch &watch)
         return;
     if (waitsForCycles(watch)) // WatchCountersM looks after these
         return;
-    const std::size_t index = &watch - watches.data();
+    const std::uint32_t index = numberOf(watch);
     Watch *const next = core.features.isV8MProfile() && index + 1 < watches.size() && isPair(watch, watches[index + 1]) ? &watches[index + 1] : nullptr;
     if (next && !isUsablePair(watch, *next))
         return;

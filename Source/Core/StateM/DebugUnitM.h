@@ -187,6 +187,7 @@ private:
     void onRestart(kq::Signal::State level);
     void setRestarted(bool on);
 
+    std::uint32_t numberOf(const Watch &watch) const { return static_cast<std::uint32_t>(&watch - watches.data()); }
     bool waitsForCycles(const Watch &watch) const;
     // What a comparator does when it matches
     enum class Effect : std::uint8_t { None, Notes, Event, SendsMatch, SendsPc, SendsAddress, SendsValue, SendsPcAndValue };
