@@ -4,6 +4,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/BusSlaveControl.h"
 #include "Bus/DVM.h"
+#include "Bus/MaintenanceListener.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/TransactionGenerator.h"
 #include "Cache/Cache.h"
@@ -405,12 +406,7 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceWhereverTheyShareMemory)
 
     enum Way { AtOneMemory, AtOneDeviceToo, BehindMappers, BehindMappersInALoop, BehindAnInterruptController };
     for (const Way way : {AtOneMemory, AtOneDeviceToo, BehindMappers, BehindMappersInALoop, BehindAnInterruptController}) {
-        struct Device : DVM::Node {
-            void handle(const DVM::Message &) override { ++heard; }
-            qx::Bus port;
-            int heard = 0;
-        } device;
-        device.addSlavePort(device.port);
+        MaintenanceListener device;
         Platform platform(0x1000000);
         qx::BusSlave otherMemory("other_memory", &platform.simulation, 0, 2);
         const kq::ParameterMap forLoops{{"handling_of_upstream_busmapchanged", "use_remapdecisiongroup"}};
@@ -430,7 +426,7 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceWhereverTheyShareMemory)
         }
         platform.run(program, 1e-3);
         EXPECT_EQ(platform.read(answer), 2u) << way;
-        EXPECT_EQ(device.heard, 1) << way;
+        EXPECT_EQ(device.heard.size(), 1u) << way;
     }
 }
 

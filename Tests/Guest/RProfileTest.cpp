@@ -1,8 +1,8 @@
 // Tests cores of the R profile: protection units, coupled memories, and hypervisors without tables.
 
 #include "Bus/CommonRAM.h"
-#include "Bus/DVM.h"
 #include "Bus/ErrorRanges.h"
+#include "Bus/MaintenanceListener.h"
 #include "Bus/TestMaster.h"
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
@@ -2158,12 +2158,7 @@ TEST(RProfile8, HasAMasterPortForEachCore)
 {
     constexpr std::uint32_t result = 0x800;
     constexpr std::uint32_t code[] = {0xE3A0402A, 0xE3A01B02, 0xE5814000, 0xEE070F11, 0xEAFFFFFE}; // mov r4, #42; mov r1, #0x800; str r4, [r1]; ICIALLUIS; b .
-    struct : DVM::Node {
-        void handle(const DVM::Message &) override { ++heard; }
-        qx::Bus port;
-        int heard = 0;
-    } device;
-    device.addSlavePort(device.port);
+    MaintenanceListener device;
     host::Machine machine("QOR_PravoLurvox2", {});
     kq::Signal tellsOthers;
     for (const char *const domain : {"broadcastinner", "broadcastouter"})
@@ -2184,7 +2179,7 @@ TEST(RProfile8, HasAMasterPortForEachCore)
     std::memcpy(&own, control.getReadStorage(result, nullptr), sizeof own);
     machine.read(result, &common, sizeof common);
     EXPECT_TRUE(own == 42 && common == 0) << own << ' ' << common;
-    EXPECT_EQ(device.heard, 1);
+    EXPECT_EQ(device.heard.size(), 1u);
 }
 
 // A signal of its own says whether a debugger may look at the hypervisor.

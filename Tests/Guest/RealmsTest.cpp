@@ -1,7 +1,6 @@
 // Tests the realm management extension: which world (Secure, Non-secure, Realm or Root) may access a page of memory.
 
-#include "Bus/Bus.h"
-#include "Bus/DVM.h"
+#include "Bus/MaintenanceListener.h"
 #include "Core/Component/Core.h"
 #include "Framework/Component.h"
 #include "Guest/GuestProgram.h"
@@ -252,11 +251,6 @@ TEST(Realms, OwnersCountFromTheSwitchOn)
 // The messages go out at once, or wait for a barrier, also in a machine that is restored meanwhile.
 TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
 {
-    struct Device : DVM::Node {
-        void handle(const DVM::Message &message) override { log.push_back(message.text()); }
-        qx::Bus port;
-        std::vector<std::string> log;
-    };
     constexpr SysRegEncoding vae1is{1, 0, 8, 3, 1}, vale1os{1, 0, 8, 1, 5}, ipas2e1os{1, 4, 8, 4, 0};
     GuestProgram program;
     program.set(scrEl3, 1 | 1 << 10);
@@ -269,16 +263,15 @@ TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
     for (const bool isLate : {false, true}) {
         SCOPED_TRACE(isLate);
         const host::Settings settings = with(withRealms, {{"has_delayed_sysreg", isLate ? "1" : "0"}});
-        Device device;
+        MaintenanceListener device;
         host::Machine first("QOR_Sarn-A_MP", settings), machine("QOR_Sarn-A_MP", settings);
-        device.addSlavePort(device.port);
         kq::connectPorts(machine.getModel().findPort("qxbus_m0"), device.port);
         program.loadInto(first);
         if (isLate)
             first.run(length);
         copyState(first, machine);
         EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
-        EXPECT_EQ(device.log, (std::vector<std::string>{"tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-inner",
+        EXPECT_EQ(device.heard, (std::vector<std::string>{"tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-inner",
                                                         "tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-leaf-outer",
                                                         "tlbinv-guest-ns-vmid:0-ipa:0x0000000001234000-outer", "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-outer",
                                                         "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-leaf-outer"}));
