@@ -1305,6 +1305,35 @@ TEST(Checkpoint, ACoreThatHadLockedUpStaysSo)
     EXPECT_EQ(result.message, locked.message);
 }
 
+TEST(Checkpoint, ProgramsWithoutHandlersEndAtTheSameInstruction)
+{
+    LeveledProgram withoutVectors({{vbarEL1, 0}, {vbarEL2, 0}, {vbarEL3, 0}}), emptyHandler;
+    withoutVectors.svc(0);
+    emptyHandler.svc(0);
+    for (const LeveledProgram *program : {&withoutVectors, &emptyHandler}) {
+        const auto endOf = [](Machine &machine) {
+            const Machine::Result result = machine.run(100'000);
+            EXPECT_EQ(result.end, Machine::Result::Failed);
+            return result.message + " after " + std::to_string(machine.instructionCount());
+        };
+        Machine unstopped(model, {});
+        program->loadInto(unstopped);
+        const std::string end = endOf(unstopped);
+        const std::uint64_t count = unstopped.instructionCount();
+        for (const std::uint64_t left : {1, 500}) {
+            if (left >= count)
+                continue;
+            const Directory directory;
+            Machine machine(model, {}), restored(model, {});
+            program->loadInto(machine);
+            machine.run(count - left);
+            machine.save(directory.name());
+            restored.restore(directory.name());
+            EXPECT_EQ(endOf(restored), end) << "saved " << left << " instructions before";
+        }
+    }
+}
+
 // Also when it has run on with another clock, and stands in the middle of a turn
 TEST(Checkpoint, CoresOfTheMProfileGoBackToAnEarlierTime)
 {

@@ -97,8 +97,9 @@ StrayExceptions::~StrayExceptions()
 
 void StrayExceptions::reset(bool)
 {
-    core.cancelAsyncCallback(this);
+    expectHandler(false);
     hasVectors = isWarned = false;
+    first = {};
     repetitions = 0;
     start = core.getCurrentPC();
     countAtStart = core.instructionCount;
@@ -106,11 +107,37 @@ void StrayExceptions::reset(bool)
 
 void StrayExceptions::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving()) {
-        core.cancelAsyncCallback(this);
-        isWarned = false;
-    }
     laterField(serializer, "vectors_set", hasVectors);
+    bool isNext = serializer.is_saving() && isHandlerNext;
+    if (constexpr const char *name = "stray_exceptions"; serializer.has(name)) {
+        serializer.start_object(name);
+        serializer.field("start", &start);
+        serializer.field("count_at_start", &countAtStart);
+        serializer.field("repetitions", &repetitions);
+        serializer.field("last_repetition", &lastRepetition);
+        serializer.field("pc", &first.pc);
+        serializer.field("handler", &first.handler);
+        serializer.field("vector_offset", &first.vectorOffset);
+        serializer.field("aarch64", &first.isAArch64);
+        serializer.field("level", &first.level);
+        serializer.field("syndrome", &first.syndrome);
+        serializer.field("count", &first.count);
+        serializer.field("handler_next", &isNext);
+        serializer.end_object(name);
+    }
+    if (serializer.is_saving())
+        return;
+    isWarned = false;
+    expectHandler(isNext);
+}
+
+// Looks at the handler when the core is about to begin it: a debugger or plug-in may send the core elsewhere before.
+void StrayExceptions::expectHandler(bool isNext)
+{
+    core.cancelAsyncCallback(this);
+    isHandlerNext = isNext;
+    if (isNext)
+        core.postponeAsyncCallback(this);
 }
 
 void StrayExceptions::taken(std::uint64_t pc, std::uint64_t handler, std::uint32_t vectorOffset, bool isAArch64)
@@ -121,9 +148,7 @@ void StrayExceptions::taken(std::uint64_t pc, std::uint64_t handler, std::uint32
     const Exception exception{pc, handler, vectorOffset, isAArch64, core.exceptionLevel, isAArch64 ? core.readEsr(core.exceptionLevel) : 0, core.instructionCount};
     if (!isRepeated) {
         first = exception;
-        // A debugger or plug-in may send the core elsewhere before it reaches the handler.
-        core.cancelAsyncCallback(this);
-        core.postponeAsyncCallback(this);
+        expectHandler(true);
         return;
     }
     constexpr std::uint32_t many = 1000; // another core may still be about to write the handler
@@ -139,6 +164,7 @@ void StrayExceptions::taken(std::uint64_t pc, std::uint64_t handler, std::uint32
 
 void StrayExceptions::run()
 {
+    isHandlerNext = false;
     // If only debuggers can't read the handler, the core goes on with it. Otherwise its fetch fails, again and again.
     const std::optional<std::uint32_t> word = readProgram(first.handler);
     if (core.getCurrentPC() != first.handler || !word)

@@ -39,6 +39,7 @@ private:
         std::uint64_t count; // of instructions that the core had executed
     };
 
+    void expectHandler(bool isNext);
     void run() override; // before the first instruction of the handler
     bool isHandler(const Exception &exception) const;
     std::uint32_t instructionSize() const;
@@ -51,6 +52,7 @@ private:
     bool hasVectors = false; // a handler was found at address 0
     bool isWarned = false;   // one warning is enough: the program may be right, and take many exceptions
     Exception first{};       // the last exception that led to such a table from elsewhere
+    bool isHandlerNext = false; // run() looks at its handler
     std::uint32_t repetitions = 0; // exceptions in a row, each taken at the start of its own handler
     std::uint64_t lastRepetition = 0; // count of instructions
     std::uint64_t start = 0, countAtStart = 0; // where the core has begun after its reset
