@@ -810,8 +810,9 @@ void CoreDebugRegBuilder::buildMProfileInternals()
     }
     if (VectorUnit *const vectors = state.vectors.get()) {
         beginGroup("Vectors", {
-            .read = [vectors](std::uint32_t id, std::uint64_t *words) {
-                return *words = id == predicates ? vectors->predicates : vectors->getInterruptedInstruction(), OskiStatusOk;
+            .read = [vectors, &state](std::uint32_t id, std::uint64_t *words) {
+                const auto pc = static_cast<std::uint32_t>(state.getCurrentPC());
+                return *words = id == predicates ? vectors->predicates : vectors->getProgress(pc) ? pc : VectorUnit::noInstruction, OskiStatusOk;
             },
             .write = [vectors](std::uint32_t id, const std::uint64_t *words) {
                 if (id != predicates)
