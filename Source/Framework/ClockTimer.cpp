@@ -22,7 +22,7 @@ public:
     void frequencyChanged(v1_scheduler::FrequencySource *) override { timer.frequencyChanged(); }
     void frequencySourceGone(v1_scheduler::FrequencySource *) override { timer.clockGone(); }
 
-    bool isSetAnew = false; // start() was called since the timer fired
+    bool callsOwner = false; // until the owner sets the timer anew. Meanwhile, the scheduler's timer is still due.
     bool isMissingClockReported = false;
 
 private:
@@ -55,7 +55,7 @@ void ClockTimerBase::cancel()
 
 bool ClockTimerBase::isSet()
 {
-    return pending || hostTimer->isSet();
+    return pending || (hostTimer->isSet() && !events->callsOwner);
 }
 
 std::uint64_t ClockTimerBase::remaining()
@@ -75,7 +75,7 @@ std::uint64_t ClockTimerBase::takeChunk(std::uint64_t ticks)
 
 void ClockTimerBase::start(std::uint64_t ticks)
 {
-    events->isSetAnew = true;
+    events->callsOwner = false;
     pending = false;
     if (source)
         cachedHz = source->getFrequencyHz(); // this timer may not have been told of a change yet
@@ -103,10 +103,15 @@ std::uint64_t ClockTimerBase::timerFired()
         (outer && outer->getParent() ? *outer : clkIn).reportMistake();
         return 0;
     }
-    events->isSetAnew = false;
-    const std::uint64_t ticks = carryTicks ? carryTicks : callUserCallback();
-    if (events->isSetAnew) // a delay set by start() replaces the one that the owner has returned
-        return hostTimer->remaining();
+    std::uint64_t ticks = carryTicks;
+    if (!ticks) {
+        hostTimer->set(0); // after a checkpoint that is saved during the call, the owner is called again
+        events->callsOwner = true;
+        ticks = callUserCallback();
+        if (!std::exchange(events->callsOwner, false)) // a delay set by start() replaces the one that the owner has returned
+            return hostTimer->remaining();
+        hostTimer->cancel();
+    }
     if (ticks && (cachedHz == 0 || !source)) {
         carryTicks = 0;
         pendingTicks = ticks;
@@ -150,7 +155,7 @@ void ClockTimerBase::setInputClock(v1_scheduler::FrequencySource *newSource)
 void ClockTimerBase::serialize(const char *fieldName, cp::SerializationInterface *serializer)
 {
     static const std::string idle = "None";
-    std::string ticks = isSet() ? std::to_string(remaining()) : idle;
+    std::string ticks = pending || hostTimer->isSet() ? std::to_string(remaining()) : idle;
     std::uint64_t carried = carryTicks;
     serializer->field(fieldName, &ticks);
     serializer->field((std::string(fieldName) + "_carried").c_str(), &carried);

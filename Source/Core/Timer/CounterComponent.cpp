@@ -225,9 +225,10 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
 void CounterComponent::Alarm::serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer)
 {
     std::vector<std::uint64_t> counts; // an alarm has one at most, but older checkpoints have several
-    if (serializer.is_saving() && next != none)
+    if (serializer.is_saving() && next != none && !firing) // the restored timer fires again, and users ask again
         counts.push_back(next);
     elementsField<std::uint64_t>(serializer, countsName, counts, [&](std::uint64_t &count) { serializer.field(nullptr, &count); });
-    next = counts.empty() ? none : std::ranges::min(counts);
+    if (!serializer.is_saving())
+        next = counts.empty() ? none : std::ranges::min(counts);
     timer.serialize(timerName, &serializer);
 }
