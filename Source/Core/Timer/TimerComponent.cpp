@@ -86,6 +86,8 @@ void TimerComponent::serialize(cp::SerializationInterface &serializer)
         serializer.field(names[index].compare, &timers[index].compare);
     }
     serializer.field("cnt_next_change", &nextChange);
+    if (!serializer.is_saving() && nextChange == unknown)
+        nextChange = cutShort;
     serializer.field("cntfrq_el0", &frequency);
     serializer.field("cnthctl_el2", &hypervisorControl);
     serializer.field("cntkctl_el1", &kernelControl);
@@ -136,8 +138,10 @@ void TimerComponent::counterSwitched(bool isOn)
 
 void TimerComponent::updateTimersAt(std::uint64_t count)
 {
-    constexpr std::uint64_t unknown = 0;
-    nextChange = unknown;
+    if (std::exchange(nextChange, unknown) == cutShort) // the interrupts may not have got as far as the core: they are sent again
+        for (std::uint32_t index = 0; index < TimerCount; ++index)
+            if (std::exchange(timers[index].interrupt, false))
+                interrupts[index].drive(false);
     endLimitedWaits(count);
     std::uint64_t ticksToNext = never;
     for (std::uint32_t left = timersInUse; left && nextChange == unknown; left &= left - 1) {

@@ -124,6 +124,8 @@ private:
     static constexpr std::uint32_t allTimers = (1u << TimerCount) - 1;
     std::uint32_t timersInUse = allTimers; // enabled timers, a bit for each; the others' interrupts are released
     std::uint64_t nextChange = never; // the system count at which the next timer expires
+    static constexpr std::uint64_t unknown = 0;  // its value during an update
+    static constexpr std::uint64_t cutShort = 1; // and after a checkpoint that was saved meanwhile
     std::uint32_t kernelControl = 0;
     std::uint32_t hypervisorControl = 0;
     std::uint64_t virtualOffset = 0;
