@@ -530,6 +530,8 @@ private:
     };
     Reception receptionOf(EventSource source) const;
     bool mayTake(EventSource source, const Reception &reception) const;
+    // Whether masks can keep the core, in AArch64, from taking interrupts to a level.
+    bool canMask(std::uint32_t level) const { return level <= exceptionLevel || level == 1 || (level == 2 && here.hostRegime); }
     // For an interrupt that is pending: ends the core's wait, and returns whether the core can take it now.
     bool evaluate(EventSource source);
     bool neverMasksErrors() const; // EL3 takes them whatever the masks say
@@ -561,7 +563,8 @@ private:
     void takeSystemError(ExceptionRoute route, bool isVirtual);
     enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of the vector table
     // In a transaction, an exception only makes the transaction fail. True if that has happened.
-    bool failsTransaction(ExceptionKind kind, bool isDebugEvent = false);
+    bool failsTransaction(bool isDebugEvent = false);
+    bool failsTransaction(ExceptionKind interrupt, std::uint32_t level);
     void beginException(); // what AArch32 and AArch64 have in common
     // "mode" takes the exception unless it is routed to Hyp or Monitor mode.
     void enterMode(ExceptionRoute route, std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset, std::uint32_t syndrome = 0);

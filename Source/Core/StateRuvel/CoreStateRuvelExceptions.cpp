@@ -106,21 +106,26 @@ void watchForStrays(const CoreStateRuvel &core, std::uint64_t from, std::uint64_
 
 // --- Taking exceptions
 
-bool CoreStateRuvel::failsTransaction(ExceptionKind kind, bool isDebugEvent)
+bool CoreStateRuvel::failsTransaction(bool isDebugEvent)
+{
+    if (!transactionDepth)
+        return false;
+    transactions->failByException(isDebugEvent);
+    return true;
+}
+
+bool CoreStateRuvel::failsTransaction(ExceptionKind interrupt, std::uint32_t level)
 {
     if (!transactionDepth)
         return false;
     constexpr std::uint32_t masks[] = {0, 1 << 7, 1 << 6, 1 << 8}; // of IRQ, FIQ and SError in SPSR
-    if (kind == ExceptionKind::Synchronous)
-        transactions->failByException(isDebugEvent);
-    else
-        transactions->failByInterrupt(masks[static_cast<std::uint32_t>(kind)]);
+    transactions->failByInterrupt(canMask(level) ? masks[static_cast<std::uint32_t>(interrupt)] : 0);
     return true;
 }
 
 void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t syndrome)
 {
-    if (failsTransaction(ExceptionKind::Synchronous))
+    if (failsTransaction())
         return;
     if (registerWidthOfLevel(route.level))
         return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc, syndrome);
@@ -130,7 +135,7 @@ void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t syndrome)
 
 void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset, std::uint32_t syndrome)
 {
-    if (failsTransaction(ExceptionKind::Synchronous))
+    if (failsTransaction())
         return;
     if (registerWidthOfLevel(route.level))
         return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset, syndrome);
@@ -139,7 +144,7 @@ void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset, 
 
 void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
 {
-    if (failsTransaction(ExceptionKind::SError))
+    if (failsTransaction(ExceptionKind::SError, route.level))
         return;
     takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? claimVirtualError() : claimError()));
     evaluateInterrupts(); // the exception may have left the masks as they were: then nothing else evaluates interrupts again
@@ -149,7 +154,7 @@ void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32
 {
     const FaultInfo &fault = memory->faultInfo();
     const bool isError = kind == AbortKind::SError;
-    if (!isError && failsTransaction(ExceptionKind::Synchronous, fault.isDebugEvent()))
+    if (!isError && failsTransaction(fault.isDebugEvent()))
         return;
     if (!isError && debugBackend && debugBackend->isAboutToHalt())
         return;
@@ -171,7 +176,7 @@ void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32
 
 void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
 {
-    if (failsTransaction(isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq))
+    if (failsTransaction(isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, route.level))
         return;
     events.add(isFiq ? CountedEvent::FiqTaken : CountedEvent::IrqTaken);
     if (registerWidthOfLevel(route.level))

@@ -88,7 +88,7 @@ bool CoreStateRuvel::mayTake(EventSource source, const Reception &reception) con
 {
     const std::uint32_t level = reception.level;
     const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(level), above = level > exceptionLevel;
-    const bool masksCount = bothAArch32 ? !(reception.isOverridable && above) : !above || level == 1 || (level == 2 && here.hostRegime);
+    const bool masksCount = bothAArch32 ? !(reception.isOverridable && above) : canMask(level);
     if (level < exceptionLevel || (reception.isMasked && masksCount))
         return false;
     const bool isError = source == EventSource::ExternalAbort || source == EventSource::VirtualAbort;

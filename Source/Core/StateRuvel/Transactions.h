@@ -48,7 +48,7 @@ public:
     // --- Other ends of a transaction. The program continues after TSTART, which returns the cause.
     void fail(std::uint64_t cause, const char *reason);
     void failByException(bool isDebugEvent);
-    void failByInterrupt(std::uint32_t mask); // the interrupt's mask bit in SPSR
+    void failByInterrupt(std::uint32_t mask); // the bit in SPSR that masks the interrupt, if one does
     void endTurn();
     // Others run in the middle of an instruction: if the transaction has to fail, it does so at its next access or at the commit.
     void othersRun();
