@@ -77,7 +77,7 @@ void Compiler::transactionCancel(std::uint32_t reason)
 
 void Compiler::failTransactionIfActive(std::uint64_t cause, const char *instruction)
 {
-    inTransaction([&] { callUnit(hostRoutine<&Transactions::fail>, ruvel().transactions, cause, instruction); });
+    inTransaction([&] { callUnit(hostRoutine<&Transactions::failByInstruction>, ruvel().transactions, cause, instruction); });
 }
 
 void Compiler::haltInTransactionCheck()

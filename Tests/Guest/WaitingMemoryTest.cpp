@@ -636,6 +636,40 @@ TEST(WaitingMemory, KeepsTransactionsFromDevices)
     }
 }
 
+// A transaction reads two words. Both are replaced in between, and it ends because they differ: it is told of the others, who are the reason.
+TEST(WaitingMemory, ExplainsWhatTransactionsDoWithHalfAChange)
+{
+    ASSUMES(usual::memory);
+    constexpr std::uint64_t first = 0x9000, behindFailure = 0x3000;
+    constexpr unsigned retry = 1, others = 1 << 2; // of the cause, from bit 15 on
+    constexpr std::uint32_t cancel = 0xD4600000, setContext = 0xD518D023; // the latter isn't permitted
+    for (const std::uint32_t end : {cancel, setContext}) {
+        TranslatedTransactionalProgram program;
+        program.mov(9, first);
+        program.mov(3, slow);
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, behindFailure);
+        program.load(6, 9);
+        program.load(4, 3);
+        program.subtract(6, 6, 4);
+        program.branchIfZero(6, program.here() + 8);
+        program.word(end);
+        program.exit(6);
+        program.at(behindFailure);
+        program.extract(5, 5, 15, 8);
+        program.exit(5);
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, {{"NUM_CORES", "1"}}));
+        memory.wait = [&] {
+            memory.advance(1000);
+            *ramOf(machine).getWriteStorage(first, nullptr) = *ramOf(machine).getWriteStorage(slow, nullptr) = 1;
+        };
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        EXPECT_EQ(machine.run(1'000'000).exitCode, retry | others) << std::hex << end;
+    }
+}
+
 // One core reads what the other one stores in transactions that it always cancels.
 TEST(WaitingMemory, ShowsNobodyWhatATransactionTakesBack)
 {

@@ -47,6 +47,7 @@ public:
 
     // --- Other ends of a transaction. The program continues after TSTART, which returns the cause.
     void fail(std::uint64_t cause, const char *reason);
+    void failByInstruction(std::uint64_t cause, const char *reason); // which isn't permitted in a transaction
     void failByException(bool isDebugEvent);
     void failByInterrupt(std::uint32_t mask); // the bit in SPSR that masks the interrupt, if one does
     void endTurn();
@@ -64,7 +65,8 @@ private:
     };
     static constexpr std::uint8_t mostLevels = 255;
 
-    void refuse(std::uint64_t cause, std::uint32_t resultRegister);
+    std::uint64_t reasonToRefuse() const;
+    bool failsAlready();
     void setResult(std::uint32_t reg, std::uint64_t value); // what a TSTART returns
     void saveRegisters();
     void restoreRegisters();
