@@ -203,8 +203,7 @@ void Transactions::start(std::uint32_t reg, std::uint64_t next)
         setResult(reg, cause);
         core.events.add(CountedEvent::TransactionFailed);
         startFailed.fire(cause);
-        core.pc = next;
-        return;
+        return jumpTo(next);
     }
     if (core.transactionDepth == mostLevels)
         return failByInstruction(TooDeep, "TSTART at max nesting depth");
@@ -267,10 +266,17 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
         monitor->transactionFails();
     changeDepth(0);
     setResult(resultRegister, cause);
-    core.pc = behindStart;
+    jumpTo(behindStart);
     if (core.getRunState() == CoreRunState::StandbyWfe) // the core sleeps by a WFE in the transaction, which is undone, too
         core.setRunState(CoreRunState::Running);
     core.runFlags |= RunFlag::LookOnce;
+}
+
+// Trace tools see that as a branch.
+void Transactions::jumpTo(std::uint64_t address)
+{
+    core.traceBranch(address, CoreState::IsIndirectBranch);
+    core.pc = address;
 }
 
 // Makes the transaction fail if memory or others have caused that. To be called before it fails for what the program does: if the program has

@@ -66,6 +66,7 @@ private:
     static constexpr std::uint8_t mostLevels = 255;
 
     std::uint64_t reasonToRefuse() const;
+    void jumpTo(std::uint64_t address);
     bool failsAlready();
     void setResult(std::uint32_t reg, std::uint64_t value); // what a TSTART returns
     void saveRegisters();
