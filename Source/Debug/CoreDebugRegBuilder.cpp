@@ -277,11 +277,13 @@ struct PseudoRegister {
     std::uint64_t (*read)(Core &);
     void (*write)(Core &, std::uint64_t);
     bool (*exists)(Core &) = nullptr;
+    bool (*accepts)(Core &, std::uint64_t) = nullptr; // whether it can be written now; null if it always can
 };
 
 bool hasExceptionLevels(Core &core) { return core.getState().features.profile != CoreFeatures::MProfile; }
 bool hasSecurityStatesOfMProfile(Core &core) { return !hasExceptionLevels(core) && core.getState().features.hasSecurityExtension; }
 bool hasTransactions(Core &core) { return core.getState().features.tmeImplementationType != 0; }
+bool isForTransaction(Core &core, std::uint64_t value) { return value && core.getState().transactionDepth; }
 bool showsMonitor(Core &core) { return core.getState().features.profile == CoreFeatures::SixtyFourBitProfile || core.getModelName() == "QOR_Sarnv8M"; }
 
 template <bool result>
@@ -319,17 +321,11 @@ const PseudoRegister internalState[] = {
     {"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly,
      "Force an active TME transaction to fail with the written status code. Writing 0 to this register is undefined. Writing to this register when the "
      "core is not in transactional mode is undefined.",
-     nullptr, [](Core &core, std::uint64_t cause) {
-         if (cause && core.getState().transactionDepth)
-             core.getRuvelState().transactions->fail(cause, "Forced failure via Oski");
-     }, hasTransactions},
+     nullptr, [](Core &core, std::uint64_t cause) { core.getRuvelState().transactions->fail(cause, "Forced failure via Oski"); }, hasTransactions, isForTransaction},
     {"TME_FORCE_TX_DEPTH", 8, OskiAccess::WriteOnly,
      "Force an active TME transaction to switch to written depth. bit[7:0](DEPTH:1-255/RESERVED:0)Writing 0 to this register is undefined. Writing to "
      "this register when the core is not in transactional mode is undefined.",
-     nullptr, [](Core &core, std::uint64_t depth) {
-         if (const auto level = static_cast<std::uint8_t>(depth); level && core.getState().transactionDepth)
-             core.getRuvelState().transactions->setDepth(level);
-     }, hasTransactions},
+     nullptr, [](Core &core, std::uint64_t depth) { core.getRuvelState().transactions->setDepth(static_cast<std::uint8_t>(depth)); }, hasTransactions, isForTransaction},
     {"TME_TX_DEPTH", 8, OskiAccess::ReadOnly, "Reads the current TME transactional depth. bit[7:0](DEPTH:0-255)",
      [](Core &core) -> std::uint64_t { return core.getState().transactionDepth; }, nullptr, hasTransactions},
     {monitorState, 1, OskiAccess::ReadOnly, "Local monitor state", [](Core &core) -> std::uint64_t { return core.getMemory().hasReservation(); }, nullptr, showsMonitor},
@@ -465,7 +461,13 @@ kq::OskiBase::RegisterFunctions functionsOf(Core &core, std::span<const PseudoRe
 {
     return {
         .read = [&core, table](std::uint32_t id, std::uint64_t *words) { return *words = table[id].read(core), OskiStatusOk; },
-        .write = [&core, table](std::uint32_t id, const std::uint64_t *words) { return table[id].write(core, *words), OskiStatusOk; },
+        .write = [&core, table](std::uint32_t id, const std::uint64_t *words) {
+            const PseudoRegister &reg = table[id];
+            if (reg.accepts && !reg.accepts(core, *words))
+                return OskiStatusError;
+            reg.write(core, *words);
+            return OskiStatusOk;
+        },
     };
 }
 

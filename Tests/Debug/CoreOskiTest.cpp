@@ -1480,6 +1480,11 @@ TEST(CoreOski, FailsTransactions)
     debugger.write("TME_FORCE_TX_FAIL", 0x42);
     debugger.go();
     EXPECT_EQ(debugger.read("TME_TX_DEPTH"), 0u);
+    for (const char *const command : {"TME_FORCE_TX_FAIL", "TME_FORCE_TX_DEPTH"}) { // refused without a transaction
+        const OskiReg_t value{.number = debugger.numberOf(command), .bytes = {1}};
+        std::uint32_t done = 0;
+        EXPECT_EQ(debugger.target.OskiRegWrite(1, &value, &done), OskiStatusError) << command;
+    }
     debugger.letGo();
     EXPECT_EQ(debugger.finish().exitCode, 0x42);
 }
