@@ -252,6 +252,22 @@ TEST(Transactions, TellWhetherAnInterruptIsTaken)
     }
 }
 
+TEST(Transactions, GiveTheMaskOfAllInterruptsBack)
+{
+    constexpr SysRegEncoding allint{3, 0, 4, 3, 0};
+    constexpr std::uint64_t behindFailure = 0x3000;
+    TransactionalProgram program;
+    program.startOr(behindFailure);
+    program.word(0xD501411F); // MSR ALLINT, #1
+    program.cancel(0);
+    program.at(behindFailure);
+    program.mrs(6, allint);
+    program.exit(6);
+    MachineWithLongTurns machine(host::Settings{{"has_qor_v8-8", "1"}});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 0);
+}
+
 TEST(Transactions, AreSeenToJumpWhenTheyFail)
 {
     constexpr std::uint64_t behindFailure = 0x3000;

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr std::uint32_t interruptMasks = 0x3C0, branchType = 3 << 10; // in SPSR
+constexpr std::uint32_t interruptMasks = 0x23C0, branchType = 3 << 10; // in SPSR; the masks include ALLINT
 constexpr char reasonText[] = "The reason code written to TSTART's argument register";
 
 }
