@@ -69,7 +69,7 @@ bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool
     else if (limits.needsGuaranteedMemory && !isGuaranteed)
         giveUp(Implementation, "Normal memory(non cacheable or non shareable) access");
     else
-        failByChance("Random failure");
+        failByChance();
     const std::uint32_t limit = isStore ? limits.writeSetSize : limits.readSetSize;
     if (limit && !failure) {
         std::set<std::uint64_t> &granules = isStore ? written : read;
@@ -83,6 +83,8 @@ bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool
 
 void TransactionLog::noteCommit(CoreMemory &memory)
 {
+    if (failure)
+        return;
     review(memory);
     // Another core can be waiting between the load and the store of an atomic instruction.
     const qx::MemoryClient &core = *memory.coreCallback();
@@ -90,13 +92,15 @@ void TransactionLog::noteCommit(CoreMemory &memory)
     if (!failure && !core.stores->isEmpty() && std::ranges::any_of(stores.list(), isBeingUpdated))
         giveUp(Others | Retry, "Memory");
     if (hasAccessed && !failure)
-        failByChance("TCOMMIT failed");
+        failByChance();
+    if (failure)
+        reason = "TCOMMIT failed"; // trace tools are told the cause apart
 }
 
-void TransactionLog::failByChance(const char *why)
+void TransactionLog::failByChance()
 {
     if (random() % 100 < features.transactions.failingAccesses)
-        giveUp(Implementation | (features.tmeImpFailuresCanRetry ? Retry : NoFailure), why);
+        giveUp(Implementation | (features.tmeImpFailuresCanRetry ? Retry : NoFailure), "Random failure");
 }
 
 void TransactionLog::giveUp(std::uint64_t cause, const char *why)

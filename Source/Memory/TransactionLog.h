@@ -58,7 +58,7 @@ public:
     void serializeOpen(cp::SerializationInterface &serializer);
 
 private:
-    void failByChance(const char *why);
+    void failByChance();
 
     const CoreFeatures &features;
     bool hasAccessed = false;
