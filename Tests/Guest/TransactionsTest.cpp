@@ -323,16 +323,18 @@ TEST(Transactions, GoOnInTheNextTurnUnlessThereIsAConflict)
     }
 }
 
-// In the middle of a transaction, the other core unmaps the page that it has stored to. From then on, the page remains as it is.
+// In the middle of a transaction, the other core unmaps the page that it has stored to. From then on, the page remains as it is. An event
+// tells why the transaction fails.
 TEST(Transactions, DontStoreToPagesThatHaveBeenUnmapped)
 {
     constexpr SysRegEncoding tlbiVmalle1is{1, 0, 8, 3, 0};
-    constexpr std::uint64_t begins = 0x9800, isUnmapped = 0x9900, behindTransaction = 0x3000, ofOther = 0x3800;
+    constexpr std::uint64_t begins = 0x9800, isUnmapped = 0x9900, behindTransaction = 0x3000, ofOther = 0x3800, becauseOfTlbMaintenance = 0x403E;
     constexpr std::uint64_t page = 0x400000, mapped = TranslatedProgram::gigabyte;
     TransactionalProgram program;
     program.data(TranslatedProgram::level2, page | TranslatedProgram::memory);
     program.mov(10, page);
     program.sendOthersTo(ofOther);
+    program.count(becauseOfTlbMaintenance);
     program.mov(4, mapped);
     program.publish(begins, 3);
     program.startOr(behindTransaction);
@@ -343,6 +345,8 @@ TEST(Transactions, DontStoreToPagesThatHaveBeenUnmapped)
     program.at(behindTransaction);
     program.waitFor(isUnmapped);
     program.load(6, 10);
+    program.mrs(5, program.eventCount);
+    program.add(6, 6, 5);
     program.exit(6);
     program.at(ofOther);
     program.waitFor(begins);
@@ -352,7 +356,7 @@ TEST(Transactions, DontStoreToPagesThatHaveBeenUnmapped)
     program.forgetTranslations(tlbiVmalle1is);
     program.publish(isUnmapped, 3);
     program.branch(program.here());
-    EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}}), "0");
+    EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}}), "1");
 }
 
 // The other core changes an allocation tag between two loads of it.

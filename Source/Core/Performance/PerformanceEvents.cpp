@@ -104,7 +104,7 @@ constexpr PerformanceEvent events[] = {
     {0x403B, "TME_FAILURE_IMP", only(E::TransactionMetImplementation), 0, hasTransactions},
     {0x403C, "TME_FAILURE_MEM", only(E::TransactionMetOthers), 0, hasTransactions},
     {0x403D, "TME_FAILURE_SIZE", only(E::TransactionTooLarge), 0, hasTransactions},
-    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions}, // never happens: a transaction fails for another reason when other cores run
+    {0x403E, "TME_FAILURE_TLBI", only(E::TransactionMetTlbMaintenance), 0, hasTransactions},
     {0x403F, "TME_FAILURE_WSET", only(E::TransactionStoredTooMuch), 0, hasTransactions},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},

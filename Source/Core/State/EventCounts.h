@@ -79,6 +79,7 @@ enum class CountedEvent : std::uint8_t {
     DataCacheReadMiss,     // always counted, as activity monitors can't be switched off
     LoopForgotten,         // this and the next: the branch cache of an M-profile core drops the end of a loop
     AnnouncementForgotten, // or an announced branch
+    TransactionMetTlbMaintenance, // failed because another core has invalidated translations
     Count,
 
     Instruction = Count, // has no word here, because the core counts instructions anyway

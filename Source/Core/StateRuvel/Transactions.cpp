@@ -287,8 +287,11 @@ bool Transactions::failsAlready()
     log.review(*core.memory);
     if (!log.failure)
         return false;
-    if (std::string_view(log.reason) == "WSET") // the write set is full
-        core.events.add(CountedEvent::TransactionStoredTooMuch);
+    constexpr std::pair<std::string_view, CountedEvent> reasons[] = {
+        {"WSET", CountedEvent::TransactionStoredTooMuch}, {"TLBI", CountedEvent::TransactionMetTlbMaintenance}};
+    for (const auto &[reason, event] : reasons)
+        if (log.reason == reason)
+            core.events.add(event);
     fail(log.failure, log.reason);
     return true;
 }

@@ -1370,7 +1370,7 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
     if (waitingStores)
         waitingStores->sendAll(); // made through translations that end now: maintainTlb() completes them, before software reuses the memory
     if (TransactionLog *const open = getTransaction()) // it would later commit its stores through the old translations
-        open->giveUp(TransactionLog::Others | TransactionLog::Retry, "Memory");
+        open->giveUp(TransactionLog::Others | TransactionLog::Retry, "TLBI");
     describeReservation(); // translated code has only noted its address, which may soon mean other memory
     // For an invalidation by output address, "last level" means that of the granule protection table: cached translation tables go, too.
     const bool keepsTables = data.lastLevelOnly && data.request.match != TLBInvalidateRequest::OutputAddress;
