@@ -1,6 +1,7 @@
 #include "Models/PravoM/ProcessorM.h"
 
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/DebugUnitM.h"
@@ -694,9 +695,11 @@ void ProcessorM::onLockup(kq::Signal::State level)
     if (level != kq::Signal::Set || std::exchange(isLockupReported, true))
         return;
     const std::uint32_t faultStatus = core->banked[msecurity::Secure].faultStatus | core->banked[msecurity::NonSecure].faultStatus;
-    messagef(Warning, "%s has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x, SFSR 0x%08x). It looks for its vector table at 0x%08x",
-             getHierarchicalName().c_str(), faultStatus, core->registers.hardFaultStatus, core->registers.secureFaultStatus,
-             core->banked[core->getSecurityState()].vectorTable);
+    const std::uint32_t vectorTable = core->banked[core->getSecurityState()].vectorTable;
+    std::uint32_t start = 0; // its second word, which no program lacks
+    core->debugger->readProgram(vectorTable + sizeof start, &start, sizeof start, sizeof start);
+    messagef(Warning, "%s has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x, SFSR 0x%08x). It looks for its vector table at 0x%08x%s",
+             getHierarchicalName().c_str(), faultStatus, core->registers.hardFaultStatus, core->registers.secureFaultStatus, vectorTable, start ? "" : ", where there is none");
 }
 
 void ProcessorM::onAttributionChange(std::uint64_t)
