@@ -45,7 +45,7 @@ void CoreObjectLoader::loadImage(const std::string &file)
     constexpr std::string_view aarch64 = "0x000000B7", known[] = {"0x00000000", "0x00000028", aarch64}; // any processor, AArch32, AArch64
     if (const auto machine = objectInfo.find("ELF:machine"); machine != objectInfo.end()) {
         if (std::ranges::find(known, machine->second) == std::end(known))
-            core.message((file + " is for another processor (ELF machine " + machine->second + ")").c_str(), kq::Component::Info);
+            core.message((file + " is for another processor (ELF machine " + machine->second + ")").c_str(), kq::Component::Warning);
         else if (machine->second == aarch64 && !core.getState().features.hasAArch64)
             core.message((file + " is for AArch64, which this core doesn't have").c_str(), kq::Component::Warning);
         else if (machine->second != known[0] && core.getState().features.hasAArch64) {
