@@ -227,7 +227,7 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         {"a jump into nothing",
          {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */},
          "instruction abort at 0x20000000,"},
-        {"a load from nothing", {0xd2a40000, 0xf9400001 /* ldr x1, [x0] */}, "data abort at 0x4,"},
+        {"a load from nothing", {0xd2a40000, 0xf9400001 /* ldr x1, [x0] */}, "; the access was to 0x20000000"},
         {"a call to a system that isn't there", {0xd4000001 /* svc #0 */}, "SVC at 0x0,"},
         {"waiting for ever", {0xd503207f /* wfi */}, "the cores wait"},
     };

@@ -6,6 +6,7 @@
 
 #include <cinttypes>
 #include <cstdio>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -232,10 +233,13 @@ void StrayExceptions::report(const Exception &exception, const char *reason)
                       core.getInstanceName().c_str(), start);
     } else {
         const std::optional<std::uint32_t> word = readProgram(pc);
-        const int length = std::snprintf(text, sizeof text, "%s can't handle its exception: %s at 0x%" PRIx64 "%s, %s", core.getInstanceName().c_str(),
-                                         nameOf(vectorOffset, isAArch64, syndrome), pc, word && isEmpty(*word) ? ", where the memory is empty" : "", reason);
+        const std::string_view name = nameOf(vectorOffset, isAArch64, syndrome);
+        int length = std::snprintf(text, sizeof text, "%s can't handle its exception: %s at 0x%" PRIx64 "%s, %s", core.getInstanceName().c_str(), name.data(), pc,
+                                   word && isEmpty(*word) ? ", where the memory is empty" : "", reason);
         if (isAArch64)
-            std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
+            length += std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
+        if (isAArch64 && name == "data abort")
+            std::snprintf(text + length, sizeof text - length, "; the access was to 0x%" PRIx64, core.readFar(level));
     }
     isWarned = !noticed;
     (noticed ? noticed : warn)(text);
