@@ -26,8 +26,8 @@ public:
     // See MayWait.
     virtual void mayWait() = 0;
     virtual void goesOn() = 0;
-    // Whether an access of this core has ever let others run.
-    virtual bool hasLetOthersRun() const = 0;
+    // Grows whenever the core goes on after others have run, who may have stored something: cores, or devices as time has passed.
+    std::uint64_t turnsOfOthers = 0;
     // What all cores are storing. The core's own stores are noted there when they leave for the bus.
     StoresInProgress *stores = nullptr;
     // Whether plain stores wait in a write buffer before that. completeStores() returns when it is empty.

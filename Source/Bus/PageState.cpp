@@ -333,6 +333,8 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     const bool isValid = mapping.isValid(), isUpdate = isAtomic || (isStore && mapping.isExclusive());
     const bool passesBuffer = isUpdate || (isStore && flags & AccessFlags::ordered); // other stores begin when they leave the write buffer
     PrivateStores *const ownStores = mapping.getPrivateStores(flags);
+    const std::uint64_t turnsBefore = costSink ? costSink->turnsOfOthers : 0;
+    const auto haveOthersRun = [&] { return costSink && costSink->turnsOfOthers != turnsBefore; };
     if (costSink && isStore && isValid && count != 0 && (passesBuffer || ownStores || !costSink->delaysStores)) {
         if (costSink->delaysStores)
             costSink->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
@@ -403,7 +405,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     const MemoryAttributes attributes = record.attributes;
     const bool isRenewable = isRead<Access> && isAtomic && isNormal(record); // a device may show debuggers something else
     const PageAccessStatus status = transfer(record, mapping, check, address, data, log2Size, count, flags);
-    if (isRenewable && status == PageAccessOk && costSink && costSink->hasLetOthersRun())
+    if (isRenewable && status == PageAccessOk && haveOthersRun())
         readAgain(bus, busAddress, attributes, data, log2Size, count);
     if (ownStores && status == PageAccessOk) {
         ownStores->noteRead(busAddress, data, count << log2Size, attributes);

@@ -21,7 +21,8 @@ void TransactionLog::begin()
     tags.clear();
     read.clear();
     written.clear();
-    hasAccessed = haveOthersRun = false;
+    hasAccessed = false;
+    reviewedAt = 0;
     failure = NoFailure;
 }
 
@@ -39,7 +40,6 @@ static bool readMemory(CoreMemory &memory, qx::PrivateStores::Store &store)
 
 void TransactionLog::prepareForOthers(CoreMemory &memory)
 {
-    haveOthersRun = true;
     for (qx::PrivateStores::Store &store : stores.list())
         if (readMemory(memory, store))
             stores.noteRead(store.address, &store.contents, store.size, store.attributes);
@@ -47,7 +47,8 @@ void TransactionLog::prepareForOthers(CoreMemory &memory)
 
 void TransactionLog::review(CoreMemory &memory)
 {
-    if (!std::exchange(haveOthersRun, false) || failure)
+    const std::uint64_t turns = memory.coreCallback()->turnsOfOthers;
+    if (std::exchange(reviewedAt, turns) == turns || failure)
         return;
     const auto isUnchanged = [&memory](const qx::PrivateStores::Store &before) {
         qx::PrivateStores::Store now = before;
@@ -148,7 +149,6 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
         storesField("reads", stores.listReads(), &qx::PrivateStores::noteRead);
     storesField("stores", stores.list(), &qx::PrivateStores::put);
     cp::laterField(serializer, "has_accessed", hasAccessed);
-    cp::laterField(serializer, "have_others_run", haveOthersRun);
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
     elementsField<std::uint64_t>(serializer, "granules_read", read, granule);
     elementsField<std::uint64_t>(serializer, "granules_written", written, granule);

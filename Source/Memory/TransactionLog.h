@@ -27,7 +27,7 @@ public:
     enum Failure : std::uint64_t { NoFailure = 0, Retry = 1 << 15, Others = 1 << 17, Implementation = 1 << 18, SetsAreFull = 1 << 20 };
 
     void begin();
-    // To be called before others run in the middle of the transaction
+    // To be called before others run in the middle of the transaction: notes what memory holds where it has stored.
     void prepareForOthers(CoreMemory &memory);
     // If others have run, makes the transaction fail where they have changed what it has read or stored. To be called before each of its accesses, and
     // before its end.
@@ -48,7 +48,6 @@ public:
     };
     std::vector<Tag> tags;
 
-    bool haveOthersRun = false; // since the last review
     std::uint64_t failure = NoFailure;
     const char *reason = "";
 
@@ -62,6 +61,7 @@ private:
 
     const CoreFeatures &features;
     bool hasAccessed = false;
+    std::uint64_t reviewedAt = 0; // the core's turnsOfOthers at the last review; 0: there was none, or before the transaction was restored
     std::set<std::uint64_t> read, written; // numbers of 64-byte granules
     std::minstd_rand random;
 };

@@ -37,9 +37,7 @@
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/Version.h"
 #include "Memory/CoreMemory.h"
-#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemorySpace.h"
-#include "Memory/TransactionLog.h"
 #include "Registry/ProcessorComponent.h"
 #include "Translator/CoreStateContext.h"
 
@@ -549,14 +547,8 @@ void Core::goesOn()
 {
     if (!hasTurn || state->isInDebugAccess())
         return;
-    bool haveOthersRun = scheduler.runsFromHere();
-    haveOthersRun |= scheduler.hasTimePassed(); // even if no other core has run, devices may have
+    const bool haveOthersRun = scheduler.takeOver();
     accessesWait |= haveOthersRun;
-    if (haveOthersRun) {
-        memory->getInstructionSide()->hearOfChanges();
-        if (TransactionLog *const open = memory->getTransaction())
-            open->haveOthersRun = true;
-    }
     if (memory->hasReservation())
         memory->reviewReservation(haveOthersRun);
 }

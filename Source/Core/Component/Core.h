@@ -91,7 +91,6 @@ public:
     void afterBusAccess(std::uint64_t time) override;
     void mayWait() override;
     void goesOn() override;
-    bool hasLetOthersRun() const override { return accessesWait; }
     void completeStores() override { memory->completeStores(); }
     bool isWithinInstruction() const override; // false between instructions, but also while postponed changes are made
     void consumeTicks(std::uint64_t ticks) override;
