@@ -33,8 +33,7 @@ public:
     std::vector<Store> list() const { return list(&Word::stored); }
     // What noteRead() has been told, in the same form
     std::vector<Store> listReads() const { return list(&Word::read); }
-    // Whether it has been told of a change.
-    bool hasReadChange() const { return isReadChanged; }
+    bool isReadChanged = false; // noteRead() has been told of a change
 
 private:
     static constexpr std::uint32_t wordSize = 8;
@@ -55,7 +54,6 @@ private:
     static void forStoredBytes(Words &words, std::uint64_t address, std::uint32_t size, const MemoryAttributes &attributes, const Visit &visit);
 
     std::map<Place, Word> words;
-    bool isReadChanged = false;
 };
 
 } // namespace qx

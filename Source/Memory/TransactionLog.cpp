@@ -54,7 +54,7 @@ void TransactionLog::review(CoreMemory &memory)
         qx::PrivateStores::Store now = before;
         return readMemory(memory, now) && now.contents == before.contents;
     };
-    if (stores.hasReadChange() || !std::ranges::all_of(stores.listReads(), isUnchanged))
+    if (stores.isReadChanged || !std::ranges::all_of(stores.listReads(), isUnchanged))
         giveUp(Others | Retry, "Memory");
 }
 
@@ -149,6 +149,7 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
         storesField("reads", stores.listReads(), &qx::PrivateStores::noteRead);
     storesField("stores", stores.list(), &qx::PrivateStores::put);
     cp::laterField(serializer, "has_accessed", hasAccessed);
+    cp::laterField(serializer, "is_read_changed", stores.isReadChanged);
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
     elementsField<std::uint64_t>(serializer, "granules_read", read, granule);
     elementsField<std::uint64_t>(serializer, "granules_written", written, granule);

@@ -11,6 +11,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/PlatformMonitor.h"
 #include "Guest/TransactionalProgram.h"
+#include "Host/SavedFiles.h"
 #include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Variations.h"
@@ -562,6 +563,36 @@ TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
     program.loadInto(machine);
     memory.serve(machine, {slow});
     EXPECT_EQ(machine.run(1'000'000).exitCode, 11);
+}
+
+// A device writes to a word between two reads of a transaction. The second one has just been made when the machine is saved.
+TEST(WaitingMemory, LetsCheckpointsKeepConflictsOfTransactions)
+{
+    ASSUMES(usual::memory);
+    TranslatedTransactionalProgram program;
+    program.mov(3, slow);
+    program.mov(6, 1);
+    program.word(0xD5233065); // TSTART X5
+    program.branchUnlessZero(5, program.here() + 16);
+    program.load(6, 3);
+    program.load(4, 3);
+    program.word(0xD503307F); // TCOMMIT
+    program.exit(6);
+    unsigned waits = 0;
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarn-A_MP", with(twoCoresWithTransactions, {{"NUM_CORES", "1"}}));
+    memory.wait = [&] {
+        memory.advance(1000);
+        *ramOf(machine).getWriteStorage(slow, nullptr) = waits++;
+    };
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    while (waits < 2)
+        machine.run(1);
+    const Directory directory;
+    machine.save(directory.name());
+    machine.restore(directory.name());
+    EXPECT_EQ(machine.run(1000).exitCode, 1);
 }
 
 // One core counts in transactions, the other one by an atomic instruction, which waits between its load and its store.
