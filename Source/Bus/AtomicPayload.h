@@ -27,9 +27,10 @@ struct AtomicPayload {
 
 // Settles whether the core or memory performs an atomic instruction. Usually the core does, by a load and a store. Where memory may do it,
 // the page stops the load (Asked); the instruction fills in the payload and loads again (Ready). If memory then performs the operation
-// (Done), the store that follows has nothing left to do.
+// (Done), the store that follows has nothing left to do. Where the core does and its store had to wait, others may have changed what it has
+// loaded (Late): then the instruction loads again.
 struct AtomicUpdate {
-    enum State : std::uint8_t { None, Asked, Ready, Done };
+    enum State : std::uint8_t { None, Asked, Ready, Done, Late };
 
     State state = None;
     AtomicPayload payload;

@@ -12,7 +12,8 @@ enum PageAccessStatus : std::uint32_t {
     PageAccessOk = 0,
     PageAccessAborted = 1,          // its fault has been raised
     PageAccessExclusiveFailed = 2,  // a store-exclusive wasn't performed
-    PageAccessRefresh = 3,          // the page's state is out of date: MappedPages makes a new one and repeats the access
+    PageAccessTooLate = 3,          // while an atomic instruction waited to store, others may have changed what it has loaded
+    PageAccessRefresh = 4,          // the page's state is out of date: MappedPages makes a new one and repeats the access
 };
 
 template <class A, class Access> class PageState;

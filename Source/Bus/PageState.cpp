@@ -311,7 +311,8 @@ PageAccessStatus PageState<A, Access>::accessPieces(A address, void *data, std::
         const std::uint32_t inGranule = granuleSize() - (address & (granuleSize() - 1));
         const std::uint32_t piece = std::min(count, inGranule >> log2Size);
         const PageAccessStatus status = accessPiece(address, data, log2Size, piece, flags);
-        if (costSink && (!isRead<Access> || status != PageAccessOk)) // an atomic instruction goes on from its load to its store
+        const bool goesOn = isRead<Access> ? status == PageAccessOk : status == PageAccessTooLate; // an atomic instruction, with its next access
+        if (costSink && !goesOn)
             costSink->stores->end(*costSink);
         count -= piece;
         if (count == 0 || status != PageAccessOk)
@@ -340,6 +341,9 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             costSink->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
         const std::uint64_t first = record.busAddress + (address & (granuleSize() - 1));
         costSink->stores->begin(*costSink, {first, first + (std::uint64_t{count} << log2Size) - 1}, isUpdate);
+        const bool isRest = flags & AccessFlags::unaligned && address % 16 == 0; // of an access whose first part has been made
+        if (!isRead<Access> && isAtomic && haveOthersRun() && !isRest)
+            return PageAccessTooLate;
     }
     if (isValid && record.mapping != &mapping)
         return PageAccessRefresh; // the mapping covers less than a granule, and the page needs smaller ones; or it has just ended

@@ -384,6 +384,7 @@ private:
         Reg expected{guest::zero}; // for comparisons: what memory must have
     };
     void offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort);
+    void repeatIfLate(CGLabel &stopped, CGLabel &again, std::int32_t debt, CGLabel &abort);
     void updateMemory(const AtomicUpdate &, const std::function<void()> &emitUpdate);
     // For trace tools, around the accesses of an atomic instruction, with the address in r12. Both change the registers that a call does.
     void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult);

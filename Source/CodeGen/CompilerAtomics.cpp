@@ -109,6 +109,17 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
     put(operands);
 }
 
+// Writes the code behind a store that has stopped: it was late, or is an abort.
+void Compiler::repeatIfLate(CGLabel &stopped, CGLabel &again, std::int32_t debt, CGLabel &abort)
+{
+    cold.bind(stopped);
+    cold.cmp(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Late);
+    cold.jump(HostCondition::NotEqual, abort);
+    cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::None);
+    cold.owe(-debt);
+    cold.jump(again);
+}
+
 // Writes the code of an atomic instruction. emitUpdate writes the part that turns the old value, in rcx, into the new one. Registers only
 // change when the store has succeeded.
 void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void()> &emitUpdate)
@@ -116,7 +127,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const auto &[size, rn, oldValue, operand, kind, acquire, release, expected] = update;
     const unsigned bytes = 1u << size;
     const HostMemory old = loadedValue(8);
-    CGLabel abort, again, stopped;
+    CGLabel abort, again, stopped, late;
     const Address address{.base = rn};
     const bool hasResult = oldValue.id != guest::zero || (kind == CoreState::IsSwap && !state.features.swapsOnlyStore);
     const bool isOneTransaction = isA64(); // memory never makes the swaps of AArch32 itself: the bus sees a load and a store
@@ -145,7 +156,8 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     if (isLoadTraced || isAccessTraced || state.traces->isActive(CoreTrace::PreCoreStore))
         code.mov(rcx, old);
     emitUpdate();
-    dataSide.emitStore(bytes, code, abort, flags);
+    dataSide.emitStore(bytes, code, late, flags);
+    repeatIfLate(late, again, debt, abort);
     if (compares)
         reportExpected(bytes);
     reportAccess();
@@ -213,7 +225,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const auto element = [&](std::byte *pair, unsigned index) { return variable(pair + index * bytes).as(bytes); };
     const Reg expected[] = {rs, partnerOf(rs)}, replacement[] = {rt, partnerOf(rt)};
 
-    CGLabel abort, again, stopped, differs, write;
+    CGLabel abort, again, stopped, late, differs, write;
     const Address address{.base = rn};
     const std::uint32_t flags = atomicFlags(address, true) | qx::AccessFlags::updates;
     formAddress(address);
@@ -247,7 +259,8 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.mov(rcx, oldValues);
     cold.jump(write);
     code.bind(write);
-    dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
+    dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, late, flags);
+    repeatIfLate(late, again, debt, abort);
     reportExpected(bytes);
     reportAccess(newValues);
     endAtomic(oldValues);

@@ -36,10 +36,13 @@ public:
         port.debugWrite.addBehaviour<&WaitingMemory::change>(this);
         kq::connectPorts(slaveOf(*machine).findPort("device"), port);
         for (const std::uint64_t address : addresses) {
-            const std::uint64_t page = address & ~0xFFFull;
-            ramOf(*machine).setAccess(page, page + 0x1000, isReadDirectly ? qx::accessType::Write : qx::accessType::ReadWrite, qx::accessMode::Device);
+            setAccess(address, qx::accessType::Write, qx::accessMode::Device);
+            if (!isReadDirectly)
+                setAccess(address, qx::accessType::Read, qx::accessMode::Device);
         }
     }
+    // Has reads of a slow page come here from now on, or go directly to RAM.
+    void setReadDirectly(std::uint64_t address, bool isDirect) { setAccess(address, qx::accessType::Read, isDirect ? qx::accessMode::Memory : qx::accessMode::Device); }
     void advance(std::uint64_t ticks) { platform->advance(ticks); }
     // Until a core has stored something other than 0 there, for at most 1000 steps. Counts them as it goes: the machine may end in one of them.
     void advanceUntilWritten(std::uint64_t address, unsigned &steps)
@@ -54,6 +57,11 @@ public:
     bool isReadDirectly = false; // only writes are slow, and come here
 
 private:
+    void setAccess(std::uint64_t address, qx::accessType type, qx::accessMode mode)
+    {
+        const std::uint64_t page = address & ~0xFFFull;
+        ramOf(*machine).setAccess(page, page + 0x1000, type, mode);
+    }
     static bool isExclusive(const qx::MemoryAttributes &attributes) { return attributes.attributes & qx::MemoryAttributes::Exclusive; }
     qx::Tx_Result read(qx::ReadTransaction access)
     {

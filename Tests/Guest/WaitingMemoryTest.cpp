@@ -7,6 +7,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Debug/Oski.h"
 #include "Framework/KQControlProtocol.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/PlatformMonitor.h"
@@ -134,12 +135,17 @@ TEST(WaitingMemory, LetsNobodyInBetweenTheReadAndTheWriteOfAnUpdate)
     for (const auto &[type, program] : programs)
         for (const char *const between : {"none", "has_writebuffer", "dcache-state_modelled"})
             for (const bool writesLate : {false, true})
-                for (const bool readsEarly : {false, true}) {
+                for (const char *const reads : {"late", "early", "directly", "sometimes directly"}) {
                     std::mt19937 random;
                     WaitingMemory memory;
-                    memory.wait = [&] { memory.advance(random() % (random() % 2 ? 3'000 : 100'000)); };
+                    memory.wait = [&] {
+                        if (reads == std::string_view("sometimes directly"))
+                            memory.setReadDirectly(slow, random() % 2);
+                        memory.advance(random() % (random() % 2 ? 3'000 : 100'000));
+                    };
                     memory.writesLate = writesLate;
-                    memory.readsEarly = readsEarly;
+                    memory.readsEarly = reads == std::string_view("early");
+                    memory.isReadDirectly = reads == std::string_view("directly");
                     host::Settings settings{{"NUM_CORES", "4"}, {"has_qor_v8-1", "1"}};
                     if (between != std::string_view("none"))
                         settings.emplace_back(between, "1");
@@ -147,8 +153,51 @@ TEST(WaitingMemory, LetsNobodyInBetweenTheReadAndTheWriteOfAnUpdate)
                     program.loadInto(machine);
                     memory.serve(machine, {slow});
                     machine.setSliceLength(20);
-                    EXPECT_EQ(machine.run(10'000'000).exitCode, cores * rounds * 0x10001) << type << ", between: " << between << ", written late: " << writesLate << ", read early: " << readsEarly;
+                    EXPECT_EQ(machine.run(10'000'000).exitCode, cores * rounds * 0x10001) << type << ", between: " << between << ", written late: " << writesLate << ", read " << reads;
                 }
+}
+
+// Four cores count under a lock that they take by SWP.
+TEST(WaitingMemory, LetsOneCoreSwapAtATime)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint32_t guarded = slow + 0x40, cores = 4, rounds = 50, swap = 0xE1034095; // swp r4, r5, [r3]
+    AArch32Kernel program;
+    program.mrc(0, AArch32Kernel::sctlr);
+    program.word(0xE3800B01); // orr r0, r0, #1 << 10: swaps are enabled
+    program.mcr(AArch32Kernel::sctlr, 0);
+    program.isb();
+    program.mov(0, 0);
+    program.mov(3, slow);
+    program.mov(5, 1);
+    program.mov(7, rounds);
+    program.mov(8, guarded);
+    const std::uint32_t again = program.here();
+    program.word(swap);
+    program.word(0xE3540000); // cmp r4, #0
+    program.branch(again, 1);
+    program.load(6, 8);
+    program.add(6, 1);
+    program.store(6, 8);
+    program.store(0, 3);
+    program.word(0xE2577001); // subs r7, r7, #1
+    program.branch(again, 1);
+    const std::uint32_t wait = program.here();
+    program.load(6, 8);
+    program.word(0xE3560000 | cores * rounds); // cmp r6, #...
+    program.branch(wait, 1);
+    program.exit(6);
+    for (const bool isReadDirectly : {false, true}) {
+        std::mt19937 random;
+        WaitingMemory memory;
+        memory.wait = [&] { memory.advance(random() % 100'000); };
+        memory.isReadDirectly = isReadDirectly;
+        host::Machine machine("QOR_Pravo-DabroMP", {});
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        machine.setSliceLength(20);
+        EXPECT_EQ(machine.run(1'000'000).exitCode, cores * rounds) << isReadDirectly;
+    }
 }
 
 // The first core stores to half of a word, and does nothing for its write buffer: this store goes on by itself. The other core adds to the rest.

@@ -465,10 +465,13 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
         reverseElements(reversed.data(), size, count);
         data = reversed.data();
     }
-    const std::uint32_t status = withMaster(kind, [&](auto &master) {
-        return statusOf(units.aligned ? master.writes.access(address, data, log2(units.size), units.count, attributes)
-                                      : master.writes.accessUnaligned(address, data, size * count, attributes));
+    const qx::PageAccessStatus result = withMaster(kind, [&](auto &master) {
+        return units.aligned ? master.writes.access(address, data, log2(units.size), units.count, attributes)
+                             : master.writes.accessUnaligned(address, data, size * count, attributes);
     });
+    if (result == qx::PageAccessTooLate)
+        coreState->atomicUpdate.state = qx::AtomicUpdate::Late;
+    const std::uint32_t status = statusOf(result);
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
         withMaster(DataAccessKind::Normal, [&](auto &master) { master.writes.reviewExclusives(address); });
     if (status != FastAccessOk)
