@@ -6,6 +6,7 @@
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/Oski.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/KQControlProtocol.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
@@ -13,6 +14,7 @@
 #include "Guest/PlatformMonitor.h"
 #include "Guest/TransactionalProgram.h"
 #include "Host/SavedFiles.h"
+#include "Host/TraceListener.h"
 #include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Variations.h"
@@ -611,6 +613,42 @@ TEST(WaitingMemory, HasTransactionsLookForChangesByDevices)
     };
     program.loadInto(machine);
     memory.serve(machine, {slow});
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 11);
+}
+
+// A tool lets others run while it is told of the commit's instruction. The other core then stores to what the transaction has changed.
+TEST(WaitingMemory, HasTransactionsLookForChangesDuringCallbacks)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t count = 0x9000, hasBegun = 0x9100;
+    TranslatedTransactionalProgram program;
+    program.mov(9, count);
+    program.mov(10, hasBegun);
+    program.sendOthersTo(ofOther);
+    const std::uint64_t again = program.here();
+    program.word(0xD5233065); // TSTART X5
+    program.branchUnlessZero(5, again);
+    program.load(6, 9);
+    program.addConstant(6, 6, 1);
+    program.store(6, 9);
+    const std::uint64_t end = program.here();
+    program.word(0xD503307F); // TCOMMIT
+    program.load(6, 9);
+    program.exit(6);
+    program.at(ofOther);
+    program.load(5, 10);
+    program.branchIfZero(5, ofOther);
+    program.mov(6, 10);
+    program.store(6, 9);
+    program.branch(program.here());
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarn-A_MP", twoCoresWithTransactions);
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("INST"), [&](const host::TraceEvent &event) {
+        if (event.number("PC") == end && !std::exchange(*ramOf(machine).getWriteStorage(hasBegun, nullptr), 1))
+            memory.advance(1'000'000);
+    });
     EXPECT_EQ(machine.run(1'000'000).exitCode, 11);
 }
 

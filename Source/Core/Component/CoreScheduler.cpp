@@ -730,8 +730,10 @@ bool CoreScheduler::takeOver()
     const bool hasTimePassed = std::exchange(lastTimeSeen, now) != now;
     if (simulation->runningCore == this && !hasTimePassed)
         return false;
-    if (Core *const other = getRunningCore(); other && other != &core)
+    if (Core *const other = getRunningCore(); other && other != &core) {
         other->prepareForOthers();
+        ++other->turnsOfOthers; // it may go on without a call: a tool can let others run in a callback
+    }
     simulation->runningCore = this;
     ++core.turnsOfOthers;
     state->memory->getInstructionSide()->hearOfChanges();
