@@ -376,7 +376,8 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         return conclude(record, check, Tx_Result::Ok, {}, address, flags);
     }
 
-    if (granted && check == AccessCheck::Proceed && mayGoDirectly(entry, flags) && resumeDirectAccess(record, mapping)) {
+    const std::uint32_t flagsLeft = flags & ~AccessFlags::alwaysChecked; // the checks have been made
+    if (granted && check == AccessCheck::Proceed && mayGoDirectly(entry, flagsLeft) && (entry.hostPage || resumeDirectAccess(record, mapping))) {
         std::uint8_t *const host = entry.hostPage + (address & 0xfff);
         const std::uint32_t size = count << log2Size;
         if (size != 0)

@@ -409,6 +409,7 @@ private:
     // Checks the alignment of ordered and atomic accesses. Cores with FEAT_LSE2 let them lie anywhere within 16 aligned bytes.
     void checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abort, bool isOrdered);
     std::uint32_t atomicFlags(const Address &address, bool hasResult) const;
+    std::uint32_t flagsOfAtomicLoad(std::uint32_t flags) const;
     // Raises a data abort at the label. The default syndrome is that of a 32-bit instruction without further details.
     void abortAt(CGLabel &abort, std::uint32_t syndrome = 1u << 25);
 

@@ -69,6 +69,12 @@ void Compiler::reportExpected(unsigned bytes)
                  CoreState::AccessDone, static_cast<const void *>(state.transferBuffer + CoreState::expectedElement * bytes));
 }
 
+// Trace tools are to see one load. So that it needn't be repeated, it doesn't go directly to memory, but begins the update.
+std::uint32_t Compiler::flagsOfAtomicLoad(std::uint32_t flags) const
+{
+    return flags | (isAccessTraced || state.traces->isActive(CoreTrace::PreCoreStore) ? qx::AccessFlags::alwaysChecked : 0u);
+}
+
 std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) const
 {
     return qx::AccessFlags::atomic | accessFlags(address) | (hasResult ? 0 : qx::AccessFlags::withoutResult);
@@ -116,6 +122,8 @@ void Compiler::repeatIfLate(CGLabel &stopped, CGLabel &again, std::int32_t debt,
     cold.cmp(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Late);
     cold.jump(HostCondition::NotEqual, abort);
     cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::None);
+    if (state.events.isAsked(CountedEvent::Load))
+        cold.sub(variable(&state.events[CountedEvent::Load]), 1); // it is counted again
     cold.owe(-debt);
     cold.jump(again);
 }
@@ -142,7 +150,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     isAccessTraced &= showsLoad;
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
-    dataSide.emitLoad(bytes, code, isOneTransaction ? stopped : abort, flags);
+    dataSide.emitLoad(bytes, code, isOneTransaction ? stopped : abort, flagsOfAtomicLoad(flags));
     if (isOneTransaction) {
         cold.bind(stopped);
         compares ? offerUpdate(kind, bytes, {operand}, {expected}, true, abort) : offerUpdate(kind, bytes, {operand}, {}, showsLoad, abort);
@@ -237,7 +245,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
     code.mov(rcx, oldValues);
-    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, stopped, flags, false);
+    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, stopped, flagsOfAtomicLoad(flags), false);
     cold.bind(stopped);
     offerUpdate(CoreState::IsComparedStore, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true, abort);
     cold.owe(-debt);

@@ -23,6 +23,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <optional>
 #include <random>
 #include <string_view>
 #include <thread>
@@ -199,6 +200,44 @@ TEST(WaitingMemory, LetsOneCoreSwapAtATime)
         memory.serve(machine, {slow});
         machine.setSliceLength(20);
         EXPECT_EQ(machine.run(1'000'000).exitCode, cores * rounds) << isReadDirectly;
+    }
+}
+
+// Two cores add to a word that they read directly, so that one often has to load again before its store. Tools and performance monitors
+// are shown a single load all the same.
+TEST(WaitingMemory, HasAtomicInstructionsLoadOnceForTools)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t rounds = 50, loadsRetired = 6;
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmevtyper0{3, 3, 14, 12, 0}, pmevcntr0{3, 3, 14, 8, 0};
+    TranslatedProgram program({{mdcrEL3, 1 << 17}, {pmcr, 1}, {pmevtyper0, loadsRetired}, {pmevcntr0, 0}, {pmcntenset, 1}});
+    program.mov(3, slow);
+    program.mov(4, 1);
+    program.mov(20, rounds);
+    const std::uint64_t again = program.here();
+    program.word(0xF8240065); // LDADD X4, X5, [X3]
+    program.subtract(20, 20, 4);
+    program.branchUnlessZero(20, again);
+    program.mrs(6, pmevcntr0);
+    program.sendOthersTo(ofOther);
+    program.exit(6);
+    program.at(ofOther);
+    program.branch(ofOther);
+    for (const bool isTraced : {false, true}) {
+        std::mt19937 random;
+        WaitingMemory memory;
+        memory.wait = [&] { memory.advance(random() % 100'000); };
+        memory.isReadDirectly = true;
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_qor_v8-1", "1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        machine.setSliceLength(20);
+        std::uint64_t loads = 0;
+        std::optional<host::TraceListener> listener;
+        if (isTraced)
+            listener.emplace(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_LOADS"), [&](const host::TraceEvent &) { ++loads; });
+        EXPECT_EQ(machine.run(1'000'000).exitCode, rounds) << isTraced;
+        EXPECT_EQ(loads, isTraced ? rounds : 0);
     }
 }
 
