@@ -320,6 +320,7 @@ BENCHMARK_CAPTURE(translated, changedWord, changedWord);
 BENCHMARK_CAPTURE(translated, changedDataBeforeCode, changedDataBeforeCode);
 BENCHMARK_CAPTURE(translated, loadFromHeap, inHeap(loadX2));
 BENCHMARK_CAPTURE(translated, storeToHeap, inHeap(storeX2));
+BENCHMARK_CAPTURE(translated, storeToHeapBehindWriteBuffer, inHeap(storeX2), withWriteBuffer);
 BENCHMARK_CAPTURE(translated, loadFromDevice, toDevice(loadX2));
 BENCHMARK_CAPTURE(translated, storeToDevice, toDevice(storeX2));
 BENCHMARK_CAPTURE(translated, loadFromDeviceWithoutAtomics, toDevice(loadX2), withoutFarAtomics, "QOR_Pravo-Furno");

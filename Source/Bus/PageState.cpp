@@ -238,9 +238,7 @@ bool PageState<A, Access>::copyBuffered(std::uint32_t offset, std::uint8_t *data
         if (stores)
             stores->copyTo(data, offset, size);
     } else {
-        if (!stores)
-            return false;
-        stores->put(offset, data, size);
+        return stores && stores->put(offset, data, size);
     }
     return true;
 }

@@ -15,11 +15,34 @@ class WaitingStores {
 public:
     static constexpr std::uint32_t pageSize = 0x1000;
 
-    void put(std::uint32_t offset, const void *bytes, std::uint32_t count)
+    // Where the write buffer finds the pages that have got their first store since it last looked.
+    struct Begun {
+        WaitingStores **next = nullptr, **end = nullptr;
+    };
+    explicit WaitingStores(Begun &begun) : begun(&begun) {}
+
+    // False if that has no room: then the store has to go to the write buffer.
+    bool put(std::uint32_t offset, const void *bytes, std::uint32_t count)
     {
+        if (!isUsed()) {
+            if (begun->next == begun->end)
+                return false;
+            *begun->next++ = this;
+        }
         std::memcpy(&data[offset], bytes, count);
-        forWords(offset, count, [this](std::uint32_t word, std::uint64_t bits) { waiting[word] |= bits; });
-        isUsed = true;
+        forWords(offset, count, [this](std::uint32_t word, std::uint64_t bits) {
+            waiting[word] |= bits;
+            usedWords |= std::uint64_t{1} << word;
+        });
+        return true;
+    }
+    bool isUsed() const { return usedWords; }
+    // "waiting" has been read from a checkpoint.
+    void findUsedWords()
+    {
+        usedWords = 0;
+        for (std::uint32_t word = 0; word < waiting.size(); ++word)
+            usedWords |= std::uint64_t{waiting[word] != 0} << word;
     }
     // Writes the bytes that wait among these over the same ones of "to", and leaves the others there as they are.
     void copyTo(std::uint8_t *to, std::uint32_t offset, std::uint32_t size) const
@@ -33,25 +56,21 @@ public:
     void clear()
     {
         waiting.fill(0);
-        isUsed = false;
+        usedWords = 0;
     }
     // Calls visit with the offset and length of each run of bytes that wait, none across a multiple of 64. They stop waiting when it returns
-    // true; false ends the visits. Most barriers find a single store, so that nearly all words are empty: these are passed by in groups.
+    // true; false ends the visits.
     template <class Visit> void takeRuns(Visit &&visit)
     {
-        constexpr std::uint32_t group = 8;
-        for (std::uint32_t start = 0; start < waiting.size(); start += group) {
-            std::uint64_t any = 0;
-            for (std::uint32_t i = 0; i < group; ++i)
-                any |= waiting[start + i];
-            for (std::uint32_t word = start; any && word < start + group; ++word)
-                for (std::uint64_t &left = waiting[word]; left; left &= left + (left & -left)) { // without the first of its runs of ones
-                    const std::uint32_t first = std::countr_zero(left);
-                    if (!visit(word * 64 + first, static_cast<std::uint32_t>(std::countr_one(left >> first))))
-                        return;
-                }
+        for (std::uint64_t words = usedWords | usedWords << 1; words; words &= words - 1) {
+            const auto word = static_cast<std::uint32_t>(std::countr_zero(words));
+            for (std::uint64_t &left = waiting[word]; left; left &= left + (left & -left)) { // without the first of its runs of ones
+                const std::uint32_t first = std::countr_zero(left);
+                if (!visit(word * 64 + first, static_cast<std::uint32_t>(std::countr_one(left >> first))))
+                    return;
+            }
         }
-        isUsed = false;
+        usedWords = 0;
     }
     bool hasAll(std::uint32_t offset, std::uint32_t size) const
     {
@@ -68,10 +87,11 @@ public:
         return pageSize;
     }
 
-    // Translated code uses these: a bit for each byte that waits, the bytes, and whether any waits.
+    // Translated code uses these: a bit for each byte that waits, and the bytes.
+    Begun *begun;
+    std::uint64_t usedWords = 0; // a bit for each word of "waiting" that isn't 0; that of the word before is enough
     std::array<std::uint64_t, pageSize / 64> waiting{};
     std::array<std::uint8_t, pageSize> data{};
-    bool isUsed = false;
 
 private:
     template <class Use> static void forWords(std::uint32_t offset, std::uint32_t size, Use &&use)

@@ -71,28 +71,32 @@ private:
     static constexpr std::uint32_t lineSize = 16; // traces report stores by such lines
     // Stores wait for at most so many periods of so many ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
-    // Each barrier looks at the pages that were written lately. If there are more than this, the next barrier only looks at those written since.
-    static constexpr std::size_t mostWritten = 32;
 
-    // The pointers by which cores read a page's waiting stores and add to them, without a transaction; null while it isn't among those written.
-    // Stores with other attributes than those that wait have to come here.
-    struct Shown {
+    using Store = StoresInProgress::LateStore;
+    using PageKey = std::uint64_t; // the address plus the number of the physical address space
+    struct OpenPage;
+    // A page that the core has accessed
+    struct Page {
+        // The pointers by which cores read the stores that wait and add to them, without a transaction; null while the page isn't open. Stores
+        // with other attributes than those that wait have to come here.
         WaitingStores *toLoads = nullptr;
         std::map<MemoryAttributes, WaitingStores *> toStores;
+        std::shared_ptr<OpenPage> open;
+        bool isListed = false; // in openPages
     };
-    static std::shared_ptr<WaitingStores> makeStores();
-    // A page to which the core has stored lately. It stays open for a while after its stores have left, since most are soon written again.
-    struct Page {
-        MemoryAttributes attributes; // of the first store that waits
-        std::uint32_t age = 0;
-        std::shared_ptr<WaitingStores> stores = makeStores();
-        WaitingStores **toLoads = nullptr, **toStores = nullptr; // in its Shown, once that is known
+    // What is known of an open page, to which the core has stored lately. It stays open for a while after its stores have left, since most are
+    // soon written again.
+    struct Target {
+        Page &page;
+        PageKey key;
+        MemoryAttributes attributes;          // of the first store that waits
         std::optional<std::uint8_t *> memory; // where stores can go without a transaction, if that is known; null if nowhere
-        bool isWritten = false;               // lately: see mostWritten
+        bool wasSent = false;                 // since closeIdle() last looked
     };
-    using Store = StoresInProgress::LateStore;
-    using PageKey = std::pair<std::uint64_t, std::uint32_t>; // address, and the number of the physical address space
-    using Pages = std::map<PageKey, Page>;
+    struct UsedPage {
+        OpenPage *page;
+        std::uint32_t firstPeriod; // at whose end its stores were first seen
+    };
 
     kq::WatchedSource::Listener accessTaker();
     static PageKey keyOf(std::uint64_t address, const MemoryAttributes &attributes);
@@ -101,7 +105,7 @@ private:
     Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     BufferedPage showStores(std::uint64_t page, bool toRead, Continuation &next) override;
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
-    void completeOtherKind(const PageKey &key, bool isForDevice);
+    void completeOtherKind(PageKey key, bool isForDevice);
     // Whether an access to a device can't overtake anything
     bool isUnused() const;
     // Lets stores wait again: from now on, all accesses come here.
@@ -109,17 +113,25 @@ private:
     // The host's memory for a page, if accesses there take no time; else null.
     template <class Access> static std::uint8_t *findHostPage(std::uint64_t address, Continuation &next);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
-    Shown &shown(const PageKey &key) { return shownPages[key.first | key.second]; }
-    void show(const PageKey &key, Page &page);
-    static void hide(Page &page);
+    OpenPage *findOpen(PageKey key) const;
+    OpenPage *findUsed(PageKey key) const;
+    // Whether the timer looks after the pages, so that translated code may begin to use them
+    bool takesStores() const { return begun.end != firstStores.data(); }
+    void takeStores();
+    bool hasUsed() const { return begun.next != firstStores.data() || !used.empty(); }
+    OpenPage &open(PageKey key, const MemoryAttributes &attributes);
+    static void show(Page &page, const std::shared_ptr<OpenPage> &stores);
+    static void close(Page &page);
+    void closeIdle();
+    void closeAll();
     template <class Stores, class Visit>
     static void forCommonBytes(Stores &&stores, std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, const Visit &visit);
     static Tx_Result answer(TransactionRecord &record);
     void sendToDevices();
-    void sendPage(const PageKey &key, Page &page);
-    void sendPieces(const PageKey &key, const Page &page);
-    void close(Pages::iterator page);
-    void closeAll();
+    void findBegun();
+    void sendUsed(std::size_t count);
+    void sendPage(OpenPage &page);
+    void sendPieces(const OpenPage &page);
     void findMemory(std::uint64_t address, const MemoryAttributes &attributes);
     void invalidate(const AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
@@ -138,20 +150,22 @@ private:
     void traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed);
     void traceFetch(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void traceAtomic(std::uint64_t address, const AtomicPayload &payload, const MemoryAttributes &attributes);
-    void traceLines(bool isBefore, std::uint64_t address, std::uint64_t length, const MemoryAttributes &attributes, const Page &page) const;
+    void traceLines(bool isBefore, std::uint64_t address, std::uint64_t length, const MemoryAttributes &attributes, const OpenPage &page) const;
 
     Bus slavePort, masterPort;
     QXBusMapperControl mapping;
     ChannelBusMaster below;
     PartialPages partialPages; // for lines in which stores are written
     kq::ClockTimer timer;
-    Pages pages;
-    std::vector<std::pair<PageKey, Page *>> written; // lately: some of those
-    std::vector<PageKey> unwritten;                  // the others, and perhaps some that have been written or closed since
-    bool isSorted = true;                            // they leave in the order of their addresses, also on a restored machine
+    std::unordered_map<PageKey, Page> pages;
+    std::vector<Page *> openPages; // and some that have been closed
+    // The pages whose stores wait: first those that translated code has begun to use lately, then the others, the oldest first
+    std::array<WaitingStores *, 1024> firstStores{};
+    WaitingStores::Begun begun{firstStores.data(), firstStores.data()}; // in firstStores; without room there unless takesStores()
+    std::deque<UsedPage> used;
+    std::uint32_t thisPeriod = 0;
     std::deque<Store> deviceWrites;
     std::set<PageKey> devicePages; // the pages that deviceWrites go to
-    std::unordered_map<std::uint64_t, Shown> shownPages;
     bool passes = false, isInTransaction = false;
     bool isBypassed = false; // the core may access RAM directly as Device memory: nothing waits
 

@@ -910,10 +910,13 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
     const auto allBytes = static_cast<std::int64_t>((std::uint64_t{1} << total) - 1);
     CGLabel found, inMemory;
     code.mov(stores, memory(r11, offsetof(BufferedPage, stores)));
-    code.mov(hostPage, memory(r11, offsetof(BufferedPage, memory)));
+    if (shape.isRead)
+        code.mov(hostPage, memory(r11, offsetof(BufferedPage, memory)));
     code.mov(stores, memory(stores));
     code.test(stores, stores);
     code.jump(HostCondition::Zero, shape.isRead ? inMemory : slow);
+    if (!shape.isRead)
+        writeNoteOfStore(stores, code, slow);
     code.mov(ecx, pageOffset.as(4));
     code.mov(word.as(4), pageOffset.as(4));
     code.and_(ecx, 7);
@@ -930,7 +933,6 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
         code.mov(bits, allBytes);
         code.shlCl(bits);
         code.or_(waiting, bits);
-        code.mov(memory(stores, offsetof(WaitingStores, isUsed)).as(1), 1);
     }
     code.lea(hostPage, memory(stores, offsetof(WaitingStores, data)));
     code.jump(found);
@@ -944,6 +946,35 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
         findParts(total, code, slow, slow);
     }
     code.bind(found); // with the carry flag clear
+}
+
+// Notes where in a page a store waits, and tells the write buffer of the page's first one. Changes rcx, r10 and r11.
+void AccessCodeWriter::writeNoteOfStore(HostRegister stores, CodeGen &code, CGLabel &slow)
+{
+    using qx::WaitingStores;
+    using Begun = WaitingStores::Begun;
+    const HostMemory usedWords = memory(stores, offsetof(WaitingStores, usedWords));
+    const HostRegister used = r10, next = r10, word = r10, begun = r11;
+    CGLabel isNoted, isFurther;
+    code.mov(ecx, pageOffset.as(4));
+    code.mov(used, usedWords);
+    code.shr(ecx, 6);
+    code.bt(used, rcx);
+    code.jump(HostCondition::Carry, isNoted);
+    code.test(used, used);
+    code.jump(HostCondition::NotZero, isFurther);
+    code.mov(begun, memory(stores, offsetof(WaitingStores, begun)));
+    code.mov(next, memory(begun, offsetof(Begun, next)));
+    code.cmp(next, memory(begun, offsetof(Begun, end)));
+    code.jump(HostCondition::Equal, slow);
+    code.mov(memory(next), stores);
+    code.add(next, sizeof(WaitingStores *));
+    code.mov(memory(begun, offsetof(Begun, next)), next);
+    code.bind(isFurther);
+    code.mov(word.as(4), 1);
+    code.shlCl(word);
+    code.or_(usedWords, word);
+    code.bind(isNoted);
 }
 
 // Leaves exclusive accesses to C++ code where the monitor has to see them: loads while it is traced, for example, and stores to another

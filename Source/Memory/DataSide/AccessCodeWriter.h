@@ -158,6 +158,7 @@ private:
     void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, StubLabels &labels);
     void findParts(std::uint32_t bytes, CodeGen &code, CGLabel &notLent, CGLabel &apart);
     void writeBufferedLookup(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeNoteOfStore(HostRegister stores, CodeGen &code, CGLabel &slow);
     void writeLineRequest(const Shape &shape, CodeGen &code);
     void writeSlowPath(const Shape &shape, CodeGen &code);
     template <class Call> void callOut(const Shape &shape, CodeGen &code, Call &&call);
