@@ -493,11 +493,12 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
         serializer.field("space", &space);
         serializeAttributes(serializer, attributes);
         serializer.field("age", &age);
-        if (!each.page)
-            each = {&open(keyOf(address, attributes), attributes), thisPeriod - age};
+        if (const PageKey key = keyOf(address, attributes); !each.page) {
+            if (findOpen(key))
+                throw std::runtime_error("stores to the same page wait twice");
+            each = {&open(key, attributes), thisPeriod - age};
+        }
         WaitingStores &stores = *each.page;
-        if (!serializer.is_saving() && stores.isUsed())
-            throw std::runtime_error("stores to the same page wait twice");
         arrayField(serializer, "waiting", stores.waiting);
         serializer.start_array("data", nullptr);
         for (std::uint32_t offset = stores.findNext(0); offset < pageSize; offset = stores.findNext(offset + 1))
@@ -702,17 +703,14 @@ void WriteBuffer::sendOld()
         ++write.age;
     findBegun();
     ++thisPeriod;
+    if (used.empty())
+        begun.end = begun.next;
     const auto young = std::ranges::find_if(used, [this](const UsedPage &each) { return thisPeriod - each.firstPeriod < periods; });
     sendUsed(young - used.begin());
-    bool staysOpen = young != used.end();
     for (auto each = used.begin(); each != young; ++each)
-        if (each->page->memory.value_or(nullptr))
-            staysOpen = true;
-        else
+        if (!each->page->memory.value_or(nullptr))
             close(each->page->page); // so that loads can find what is on its way
     used.erase(used.begin(), young);
-    if (!staysOpen)
-        begun.end = begun.next;
     if (thisPeriod % periods == 0)
         closeIdle();
     showLeaving();

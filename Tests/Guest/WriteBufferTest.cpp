@@ -218,6 +218,31 @@ TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
     }
 }
 
+TEST(GuestWriteBuffer, StoresLeaveRestoredMachinesAtTheSameTime)
+{
+    ASSUMES(usual::memory | usual::turns | usual::run);
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.store(9, 9);
+    program.countDown(7, 52'000); // the first store has just left
+    program.store(8, 9);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", buffered), restored("QOR_Sarnv8-A_MP", buffered);
+    program.loadInto(machine);
+    machine.setSliceLength(1000);
+    machine.run(50'000);
+    copyState(machine, restored);
+    std::uint64_t value = 0, again = 0;
+    for (std::uint64_t count = 50'000; count < 250'000; count += 1000) {
+        machine.run(1000);
+        restored.run(1000);
+        machine.read(buffer, &value, sizeof value);
+        restored.read(buffer, &again, sizeof again);
+        ASSERT_EQ(again, value) << count;
+    }
+    EXPECT_EQ(value, 1u);
+}
+
 TEST(GuestWriteBuffer, StoresToManyPagesArriveWhole)
 {
     ASSUMES(usual::memory);
