@@ -77,6 +77,25 @@ struct TranslatedProgram : LeveledProgram {
         set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12);
         isb();
     }
+    // Fills the table at level2 with pages of 2 MB, all for the same memory.
+    void mapPages(std::uint64_t count)
+    {
+        for (std::uint64_t page = 0; page < count; ++page)
+            data(level2 + 8 * page, memory);
+    }
+    // Reads each of these pages once, in turn. Changes X1 to X4 and X6.
+    void readPages(std::uint64_t count)
+    {
+        mov(1, gigabyte);
+        mov(2, count);
+        mov(4, 1 << 21);
+        mov(6, 1);
+        const std::uint64_t next = here();
+        load(3, 1);
+        add(1, 1, 4);
+        subtract(2, 2, 6);
+        branchUnlessZero(2, next);
+    }
 };
 
 inline std::string outcomeOf(const GuestProgram &program, const host::Settings &settings = {}, const std::string &model = "QOR_Sarnv8-A_MP")

@@ -740,25 +740,16 @@ TEST(PerformanceMonitor, CountsUnalignedAccessesAndPages)
 TEST(PerformanceMonitor, CountsRefillsOfATlbOfTheCoresSize)
 {
     ASSUMES(usual::access);
-    constexpr std::uint32_t pages = 300, perPage = 1 << 21;
+    constexpr std::uint32_t pages = 300;
     for (const std::uint32_t size : {64, 128, 256, 512}) {
         TranslatedProgram program;
-        for (std::uint64_t page = 0; page < pages; ++page)
-            program.data(TranslatedProgram::level2 + 8 * page, TranslatedProgram::memory);
+        program.mapPages(pages);
         program.set(eventType(2), 0x05);
         program.set(pmcntenset, 1 << 2);
-        program.mov(4, perPage);
-        program.mov(6, 1);
         for (const bool isCounted : {false, true, false, false}) {
             program.set(pmcr, isCounted);
             program.isb();
-            program.mov(1, TranslatedProgram::gigabyte);
-            program.mov(2, pages);
-            const std::uint64_t next = program.here();
-            program.load(3, 1);
-            program.add(1, 1, 4);
-            program.subtract(2, 2, 6);
-            program.branchUnlessZero(2, next);
+            program.readPages(pages);
         }
         program.mrs(5, eventCount(2));
         program.exit(5);
