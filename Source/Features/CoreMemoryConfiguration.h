@@ -112,6 +112,7 @@ struct CoreMemoryConfiguration {
 
     TlbGeometry mainTlb;                        // for stages 1 and 2 combined; only for data if there is an instruction TLB
     TlbGeometry instructionTlb;
+    TlbGeometry stage1Tlb;                      // behind these, for stage 1 alone
     TlbGeometry stage2Tlb;
     std::uint32_t stage1WalkCacheSize = 0;
     std::uint32_t stage2WalkCacheSize = 0;

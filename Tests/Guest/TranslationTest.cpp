@@ -14,6 +14,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <set>
 
 static constexpr SysRegEncoding
@@ -103,6 +104,40 @@ TEST(GuestMemory, TraceToolsHearOfATlbOfTheCoresSize)
             machine.run(100'000);
             EXPECT_EQ(heard >= rounds * pages, size < pages) << heard << " events of " << source << " with " << size << " entries";
         }
+}
+
+// A program reads 50 pages in turn four times, which are too many for the first TLB.
+TEST(GuestMemory, ASecondTlbSavesWalksOfStage1)
+{
+    constexpr std::uint32_t pages = 50, rounds = 4;
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t stage2 = 0x20000, hasStage2 = 1ull << 31 | 1, stage2Memory = 1 << 10 | 3 << 6 | 0xF << 2 | 1;
+    const struct {
+        const char *what;
+        std::vector<LeveledProgram::Setting> settings;
+    } cases[] = {
+        {"one stage", {}},
+        {"two stages", {{vtcr, 25 | 1 << 6 | 1u << 31}, {vttbr, stage2}, {hcrEL2, hasStage2}}},
+    };
+    for (const auto &[what, settings] : cases) {
+        TranslatedProgram program(settings);
+        program.data(stage2, stage2Memory);
+        program.mapPages(pages);
+        for (std::uint32_t round = 0; round < rounds; ++round)
+            program.readPages(pages);
+        program.exit(2);
+        for (const bool hasSecond : {false, true}) {
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"stage12_tlb_size", "16"}, {"stage1_tlb_size", hasSecond ? "128" : "0"}});
+            program.loadInto(machine);
+            std::uint32_t descriptors = 0;
+            const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("MMU_TTB_READ"),
+                                               [&](const host::TraceEvent &event) { descriptors += event.number("STAGE") == 1; });
+            machine.run(100'000);
+            const std::uint32_t ofPages = 2 * pages * (hasSecond ? 1 : rounds);
+            EXPECT_GE(descriptors, ofPages) << what;
+            EXPECT_LT(descriptors, ofPages + pages) << what;
+        }
+    }
 }
 
 // The page moves when the instruction has cleared the block twice, and remembers where that is.
@@ -445,13 +480,13 @@ TEST(GuestMemory, MaintenanceReachesAllItIsFor)
             program.add(4, 5, 4, 1);
         }
         program.exit(4);
-        for (const char *entries : {"0", "16"}) { // of the TLB for stage 2 alone
-            const auto result = program.run({{"has_qor_v8-1", "1"}, {"stage2_tlb_size", entries}});
+        for (const auto &[ofBoth, ofStage1, ofStage2] : {std::array{"128", "0", "0"}, {"128", "0", "16"}, {"16", "16", "16"}}) {
+            const auto result = program.run({{"has_qor_v8-1", "1"}, {"stage12_tlb_size", ofBoth}, {"stage1_tlb_size", ofStage1}, {"stage2_tlb_size", ofStage2}});
             std::string found;
             for (std::size_t i = 0; i < std::size(users); ++i)
                 if (reached.find(users[i].letter) != reached.npos && result.exitCode >> (std::size(users) - 1 - i) & 1)
                     found += users[i].letter;
-            EXPECT_EQ(found, reached) << name << ' ' << entries << ' ' << result.message;
+            EXPECT_EQ(found, reached) << name << ' ' << ofBoth << ' ' << ofStage1 << ' ' << ofStage2 << ' ' << result.message;
         }
     }
 }

@@ -930,18 +930,18 @@ TEST(GuestTrace, TellsTlbsApart)
     program.mov(9, 0x20000);
     program.load(5, 9);
     program.exit(5);
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"instruction_tlb_size", "64"}});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"instruction_tlb_size", "64"}, {"stage1_tlb_size", "64"}});
     program.loadInto(machine);
     auto *const components = dynamic_cast<Vrex::v1::SystemTraceInterface *>(machine.debugInterfaces().at("cluster.cpu0")->ObtainInterface("SystemTraceInterface1", 0, nullptr));
     std::map<std::string, std::set<std::uint64_t>> sides;
     std::vector<std::unique_ptr<host::TraceListener>> listeners;
-    for (const char *const name : {"ITLB", "DTLB", "S2TLB"}) {
+    for (const char *const name : {"ITLB", "DTLB", "S1TLB", "S2TLB"}) {
         Vrex::v1::ComponentTraceInterface *const component = components->findTraceComponent(name);
         ASSERT_TRUE(component) << name;
         listeners.push_back(std::make_unique<host::TraceListener>(*component->FindTraceSource("MMU_TLB_FILL"), [&sides, name](const host::TraceEvent &event) { sides[name].insert(event.number("SIDE")); }));
     }
     machine.run(10'000);
-    EXPECT_EQ(sides, (decltype(sides){{"ITLB", {0}}, {"DTLB", {1}}}));
+    EXPECT_EQ(sides, (decltype(sides){{"ITLB", {0}}, {"DTLB", {1}}, {"S1TLB", {0}}})) << "the data lies in the block that the code has been found in";
 }
 
 // Also registers that get the values that they had

@@ -36,7 +36,7 @@ protected:
         features.profile = CoreFeatures::SixtyFourBitProfile;
         features.hasEL2 = features.hasEL3 = true;
         configuration.mainTlb = {.present = true, .size = 16};
-        configuration.stage2Tlb = {.present = true, .size = 16};
+        configuration.stage1Tlb = configuration.stage2Tlb = {.present = true, .size = 16};
         configuration.stage1WalkCacheSize = 8;
         configuration.hardwareUpdateLevel = 2;
         for (const ExternalAbortKind kind : {ExternalAbortKind::WalkRead, ExternalAbortKind::WalkWriteThroughRead, ExternalAbortKind::WalkNonCacheableRead})

@@ -140,6 +140,7 @@ private:
                                          const WalkRequest &request, const WalkRangeParameters &range, int level,
                                          std::uint64_t descriptor, DescriptorSource::Status status);
 
+    TLBEntry *translateStage1(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *protectedEntry(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *makeRegionEntry(const TranslationRequest &request, TranslationRegisters &registers);
@@ -164,6 +165,7 @@ private:
     std::unique_ptr<WalkCacheTraceSources> ownWalkCacheTrace;
     VMSATLB dataTlb; // for both sides when there is no instruction TLB
     std::unique_ptr<VMSATLB> instructionTlb;
+    std::unique_ptr<VMSATLB> stage1Tlb; // behind these: see translateStage1(). Null if the core has none
     VMSATLB flatTlb; // regimes without translation: one entry spans all addresses
     WalkCache walkCache;
     KnownTables knownTables;

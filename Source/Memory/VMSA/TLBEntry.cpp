@@ -48,6 +48,13 @@ TLBEntry::TLBEntry(const FaultInfo &fault)
 {
 }
 
+TLBEntry *TLBEntry::copy() const
+{
+    auto *const entry = new TLBEntry(*this);
+    entry->owner = nullptr;
+    return entry;
+}
+
 void TLBEntry::release()
 {
     if (owner)

@@ -59,8 +59,9 @@ public:
     TLBEntry(std::uint64_t address, unsigned sizeLog2, std::uint64_t output, PhysicalSpace space,
              TranslationRegime regime);
     explicit TLBEntry(const FaultInfo &fault);
-    TLBEntry(const TLBEntry &) = delete;
     TLBEntry &operator=(const TLBEntry &) = delete;
+    // Another entry for the same page, which no TLB holds. This one mustn't have mappings or be shared.
+    TLBEntry *copy() const;
 
     // Takes the entry out of its TLB and ends its mappings. It is deleted with the last of these.
     void release();
@@ -202,6 +203,7 @@ public:
     std::uint32_t fill = 0;
 
 private:
+    TLBEntry(const TLBEntry &) = default;
     ~TLBEntry() = default;
     void deleteIfUnused()
     {

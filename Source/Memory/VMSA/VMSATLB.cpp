@@ -352,6 +352,8 @@ std::size_t VMSATLB::outputListOf(const TLBEntry &entry)
 
 void VMSATLB::invalidate(const TLBInvalidateRequest &request)
 {
+    if (slots.size() == freeSlots.size())
+        return;
     constexpr std::size_t usual = 32;
     std::vector<std::uint32_t> found;
     found.reserve(usual);

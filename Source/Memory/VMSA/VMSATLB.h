@@ -75,6 +75,7 @@ public:
 
     // While somebody sees how large the TLB is, it only uses as many entries as the model announces.
     void setSizeSeen(bool isSeen);
+    bool usesRoom() const { return usable > size; } // may hold more than that
 
     void setTrace(vmsa::TlbTraceSources *sources) { trace = sources; }
     vmsa::TlbTraceSources *getTrace() const { return trace; } // null until there are any

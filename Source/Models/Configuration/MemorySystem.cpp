@@ -38,7 +38,7 @@ std::uint32_t mainTlbSize(const kq::ParameterMap &parameters, const Options &opt
 void configureTlbs(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
     const bool conflicts = parameters.getBool("has_tlb_conflict_abort");
-    const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size");
+    const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size"), stage1Size = parameters.getUint32("stage1_tlb_size");
     const std::uint32_t mainSize = mainTlbSize(parameters, options);
     memory.tlbLatency = parameters.getUint64("tlb_latency");
     // A TLB with room for a kernel and its processes makes guests much faster. Only software that forgets to invalidate translations
@@ -46,6 +46,7 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     const bool hasRoom = mainSize >= 128 && !memory.tlbLatency;
     memory.mainTlb = {.present = true, .size = mainSize, .conflictAborts = conflicts, .room = hasRoom ? 65536u : 0};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};
+    memory.stage1Tlb = {stage1Size != 0, stage1Size, conflicts};
     memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size"), conflicts};
     memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size");
     memory.stage2WalkCacheSize = parameters.getUint32("stage2_walkcache_size");
