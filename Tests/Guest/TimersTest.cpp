@@ -357,6 +357,31 @@ TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
     EXPECT_EQ(timeOf({{"tlb_latency", "5000"}, {"ptw_latency", "2000"}}) - timeOf({}), 5 + 2 * 2) << "a cycle is 1,000 ticks";
 }
 
+// A program reads 300 pages, and then has it timed how long it takes to read them again.
+TEST(Timers, TranslationsTakeTheTimeOfWalksThatTlbsDontSave)
+{
+    ASSUMES(usual::access);
+    constexpr int pages = 300, descriptorsPerPage = 2, cycles = 10;
+    const EnvironmentSetting annotation("KORVEX_DISABLE_TA", "0");
+    TranslatedProgram program;
+    program.mapPages(pages);
+    program.readPages(pages);
+    program.mrs(8, cntpct);
+    program.readPages(pages);
+    program.dsb();
+    program.mrs(9, cntpct);
+    program.subtract(5, 9, 8);
+    program.exit(5);
+    const struct {
+        const char *first, *second;
+        int walksPerPage;
+    } cases[] = {{"512", "0", 0}, {"128", "0", 1}, {"128", "512", 0}};
+    for (const auto &[first, second, walksPerPage] : cases) {
+        const auto timeWith = [&](const char *latency) { return program.run({{"stage12_tlb_size", first}, {"stage1_tlb_size", second}, {"ptw_latency", latency}}).exitCode; };
+        EXPECT_EQ((timeWith("10000") - timeWith("0")) / (pages * descriptorsPerPage * cycles), walksPerPage) << first << " entries, and " << second << " behind them";
+    }
+}
+
 // A T32 program at EL0 whose second page isn't mapped makes a system call, or reaches that page.
 TEST(Timers, FetchesTakeTheTimeOfEachTranslationOnce)
 {

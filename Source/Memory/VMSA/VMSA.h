@@ -296,6 +296,7 @@ private:
     bool isMaintenanceBroadcast();
     bool isAskedWithinAccess() const; // by a debugger, in the callback for an event of an access by a modelled cache
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
+    void noteLatencies();
 
     vmsa::AddressTranslator translator;
     std::unique_ptr<ProtectionUnitR> protectionUnit; // of R-profile cores of version 7, else null

@@ -42,9 +42,8 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     const std::uint32_t mainSize = mainTlbSize(parameters, options);
     memory.tlbLatency = parameters.getUint64("tlb_latency");
     // A TLB with room for a kernel and its processes makes guests much faster. Only software that forgets to invalidate translations
-    // notices, unless refills are counted or traced, look-ups take time or the user asks for a small TLB.
-    const bool hasRoom = mainSize >= 128 && !memory.tlbLatency;
-    memory.mainTlb = {.present = true, .size = mainSize, .conflictAborts = conflicts, .room = hasRoom ? 65536u : 0};
+    // notices, unless refills are counted or traced, translations take time or the user asks for a small TLB.
+    memory.mainTlb = {.present = true, .size = mainSize, .conflictAborts = conflicts, .room = mainSize >= 128 ? 65536u : 0};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};
     memory.stage1Tlb = {stage1Size != 0, stage1Size, conflicts};
     memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size"), conflicts};
