@@ -472,7 +472,10 @@ static void serializeAttributes(cp::SerializationInterface &serializer, MemoryAt
 
 void WriteBuffer::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving()) {
+    if (serializer.is_saving()) {
+        if (!leaving().empty())
+            throw std::runtime_error("the write buffer is in the middle of an access"); // which nobody would complete in the restored machine
+    } else {
         forget();
         endBypass();
     }

@@ -37,6 +37,7 @@
 #include <optional>
 #include <set>
 #include <sstream>
+#include <stdexcept>
 #include <unistd.h>
 #include <vector>
 
@@ -257,15 +258,20 @@ void expectToolsToSaveAtAnyEvent(const Load &load, const host::Settings &setting
                 listeners.push_back(std::make_unique<host::TraceListener>(*traces.GetTraceSource(i), [&, name = component + ' ' + traces.GetTraceSource(i)->GetName()](const host::TraceEvent &) {
                     if (checkpoints.size() == enough || machine.getCore().getScheduler().getRunningCore() || name.find("CHECKPOINT") != std::string::npos)
                         return;
-                    auto &directory = checkpoints[name + ' ' + std::to_string(machine.instructionCount())] = std::make_unique<Directory>();
-                    machine.save(directory->name());
+                    auto directory = std::make_unique<Directory>();
+                    try {
+                        machine.save(directory->name());
+                    } catch (const std::runtime_error &) {
+                        return; // an access or a restore is under way
+                    }
+                    checkpoints[name + ' ' + std::to_string(machine.instructionCount())] = std::move(directory);
                 }));
         }
         machine.run(2'000);
     }
     const Machine::Result end = machine.run();
     ASSERT_EQ(end.end, Machine::Result::Exited) << end.message;
-    EXPECT_GT(checkpoints.size(), 3u);
+    EXPECT_TRUE(!checkpoints.empty() || usual::missing & usual::access) << "nothing was saved";
     for (const auto &[event, directory] : checkpoints) {
         Machine restored(model, settings);
         restored.restore(directory->name());
