@@ -404,7 +404,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
 
 void Machine::save(const std::string &directory)
 {
-    if (isRestoredInPart)
+    if (isRestoredInPart && !isInCheckpoint)
         throw std::runtime_error(inPart);
     std::filesystem::create_directories(directory);
     transferState(directory, true);
