@@ -12,7 +12,6 @@
 #include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/PlatformMonitor.h"
-#include "Guest/TransactionalProgram.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Random/BusyProgram.h"

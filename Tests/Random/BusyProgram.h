@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/TransactionalProgram.h"
 
 // Programs that do what debuggers, trace listeners and checkpoints disturb most easily: they wait for locks without SEV, change a function
 // that they call, and take timer interrupts meanwhile. The exit code is always the same, whatever the tools do and whichever core is

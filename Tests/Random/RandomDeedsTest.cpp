@@ -2,7 +2,6 @@
 #include "Debug/Oski.h"
 #include "EnvironmentSetting.h"
 #include "Guest/ReadOnlyMemory.h"
-#include "Guest/TransactionalProgram.h"
 #include "Guest/WaitingMemory.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
