@@ -339,8 +339,9 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             costSink->completeStores(); // once this one has begun, other cores' updates may wait for it, and earlier stores for those
         const std::uint64_t first = record.busAddress + (address & (granuleSize() - 1));
         costSink->stores->begin(*costSink, {first, first + (std::uint64_t{count} << log2Size) - 1}, isUpdate);
-        const bool isRest = flags & AccessFlags::unaligned && address % 16 == 0; // of an access whose first part has been made
-        if (!isRead<Access> && isAtomic && haveOthersRun() && !isRest)
+        // Where an unaligned access is made in two parts, each ends the update of the other: repeated, it could be late again, for ever.
+        const bool isPart = flags & AccessFlags::unaligned && (address % 16 == 0 || (address + count) % 16 == 0);
+        if (!isRead<Access> && isAtomic && haveOthersRun() && !isPart)
             return PageAccessTooLate;
     }
     if (isValid && record.mapping != &mapping)

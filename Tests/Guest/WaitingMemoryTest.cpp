@@ -202,6 +202,34 @@ TEST(WaitingMemory, LetsOneCoreSwapAtATime)
     }
 }
 
+// Two cores add to a number that lies in two pages. There an atomic instruction isn't a single access, but ends.
+TEST(WaitingMemory, LetsAtomicInstructionsCrossPages)
+{
+    ASSUMES(usual::run | usual::memory);
+    TranslatedProgram program;
+    program.mov(3, slow + 0x1000 - 4);
+    program.mov(4, 1);
+    for (unsigned round = 0; round < 10; ++round)
+        program.word(0xF8240065); // LDADD X4, X5, [X3]
+    program.sendOthersTo(ofOther);
+    program.exit(4);
+    program.at(ofOther);
+    program.branch(ofOther);
+    WaitingMemory memory;
+    unsigned waits = 0;
+    constexpr unsigned mostWaits = 1000; // of an instruction that doesn't end
+    memory.wait = [&] {
+        if (++waits < mostWaits)
+            memory.advance(100);
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_qor_v8-4", "1"}, {"fault_unalign_to_unsupported_access", "0"}}));
+    program.loadInto(machine);
+    memory.serve(machine, {slow, slow + 0x1000});
+    machine.setSliceLength(2);
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 1);
+    EXPECT_LT(waits, mostWaits);
+}
+
 // Two cores add to a word that they read directly, so that one often has to load again before its store. Tools and performance monitors
 // are shown a single load all the same.
 TEST(WaitingMemory, HasAtomicInstructionsLoadOnceForTools)
