@@ -222,6 +222,11 @@ public:
     Channel<Access> *find(std::uint64_t address, const MemoryAttributes &attributes);
     // Sends the request through the address's channel, which is built first when there is none.
     Answer acquire(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
+    // Whether the channel's first request has been sent from here, and is still on its way.
+    bool isBuilding(const Channel<Access> &channel)
+    {
+        return pending.find([&](const Channel<Access> *each) { return each == &channel; });
+    }
 
     void removeOverlapping(const AddressRange &range);
     void setMasterObserver(BusMasterObserver *observer);

@@ -173,17 +173,22 @@ Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
 {
     Arrival::note(*request, *this);
     constexpr std::uint32_t mostWithin = 100;
-    if (requestsWithin == mostWithin) {
-        if (!std::exchange(isLoopReported, true))
-            message("Bus loop detected near component '" + getHierarchicalName() + "'\n", Warning);
-        return request->finish(Tx_Result::SlaveError);
-    }
+    if (requestsWithin == mostWithin)
+        return refuseLoop(*request);
     struct Within {
         explicit Within(std::uint32_t &count) : count(count) { ++count; }
         ~Within() { --count; }
         std::uint32_t &count;
     } within(requestsWithin);
     return route(*request);
+}
+
+template <class Access>
+Tx_Result QXBusMapper::refuseLoop(DownstreamRequest<Access> &request)
+{
+    if (!std::exchange(isLoopReported, true))
+        message("Bus loop detected near component '" + getHierarchicalName() + "'\n", Warning);
+    return request.finish(Tx_Result::SlaveError);
 }
 
 template <class Access>
@@ -211,8 +216,13 @@ Tx_Result QXBusMapper::route(DownstreamRequest<Access> &request)
     if (destination >= masterPorts.size())
         return request.finish(Tx_Result::SlaveError);
     auto &next = masterPorts[destination].bus.accessFor(Access());
-    if (interposed && !next.isUnbound())
+    if (interposed && !next.isUnbound()) {
+        // The request has come back to the page that it was sent on from. Its channel must not end here, or the end of direct access would go
+        // round for ever.
+        if (masterPorts[destination].channels->template channels<Access>().isBuilding(*request.channel) && request.channel->getRange() == AddressRange::page(request.address))
+            return refuseLoop(request);
         return interposed->answer(request);
+    }
     const Arrival arrival(request, *this, masterPorts[destination].isFanOutReported);
     return next(&request);
 }

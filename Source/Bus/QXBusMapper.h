@@ -31,6 +31,7 @@ private:
     enum class Handling { Forward, Terminate, Handle, UseDecisionGroup };
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
+    template <class Access> Tx_Result refuseLoop(DownstreamRequest<Access> &request);
     template <class Access> Tx_Result route(DownstreamRequest<Access> &request);
     template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
     template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port, const DownstreamRequest<Access> &request);

@@ -231,6 +231,30 @@ TEST(QXBusMapperLoopTest, ABusThatLeadsBackToItselfRefusesAccesses)
     EXPECT_EQ(master.access<AccessRead>(0x1000, &value, 2), Tx_Result::SlaveError);
 }
 
+// The end of direct access travels back along the ways of accesses, which have an end, too.
+TEST(QXBusMapperLoopTest, DirectAccessEndsThoughAnIntermediaryLeadsBackToItself)
+{
+    struct Sender : RemapTransactionIntermediary {
+        Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override { return next.forward(address, record, true); }
+        Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override { return next.forward(address, record, true); }
+    } sender;
+    QXBusMapper mapper("mapper", nullptr, 1, {});
+    QXBusMapperControl control;
+    control.remap.addBehaviour<[](Sender *each, RemapRequest &request) {
+        request.intermediary = each;
+        return 0u;
+    }>(&sender);
+    mapper.findPort("control").connectTo(control);
+    CommonRAM ram("ram", nullptr, 0x10000);
+    mapper.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+    mapper.findPort("qxbus_m").connectTo(mapper.findPort("qxbus_s"));
+    TestMaster master(mapper.findPort("qxbus_s"));
+    std::uint32_t value = 0;
+    EXPECT_EQ(master.access<AccessRead>(0x1000, &value, 2), Tx_Result::SlaveError);
+    control.withdrawDirectAccess(AddressRange::page(0x1000));
+    EXPECT_EQ(master.invalidated, AddressRange::page(0x1000));
+}
+
 TEST(QXBusLoggerTest, LeavesDirectAccessToStoresAndLoads)
 {
     CommonRAM ram("ram", nullptr, 0x4000);
