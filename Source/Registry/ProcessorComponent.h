@@ -84,6 +84,8 @@ private:
     void disconnect();
     void terminate();
     void interrupt() { isInterrupted = true; }
+    void noteConnections(); // the platform may end them before the processor
+    bool hasTimePassed() const;
 
     std::string threadSuffix(std::uint32_t index) const;
     kq::ClockSignal &clockOf(std::uint32_t core);
@@ -100,6 +102,7 @@ private:
     const bool useThreadPrefixForMtCore;
 
     bool isMissingInterruptReported = false, isStrayExceptionReported = false;
+    bool hasHadClock = false, hasHadHost = false; // connected to "clk_in" and "$control"
     std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for semihosting input
 
     enum { Made, Interconnected, Reset, Running } progress = Made; // how far the host has come; warnings tell of calls that it has left out
