@@ -32,6 +32,8 @@ public:
 
     // Runs the platform until a time in ticks.
     End run(std::uint64_t until = ~std::uint64_t{0});
+    // Whether there are threads or timers that somebody will still delete.
+    bool isInUse() const { return !activities.empty(); }
     // How often a thread or a timer has had its turn.
     std::uint64_t getEventCount() const { return eventCount; }
     // Makes run() return soon; callable from any host thread.
