@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -185,6 +186,7 @@ private:
         requireInFile(0, wordSize == 4 ? 52 : 64, "the ELF header");
 
         const std::uint16_t type = readU16();
+        isLinked = type != 1;
         machine = readU16();
         const std::uint32_t version = readU32();
         const std::uint64_t entry = readWord();
@@ -528,6 +530,9 @@ private:
             load ? "loading raw data to" : "suppressing zero data for", static_cast<Number>(section.address),
             static_cast<Number>(section.size), static_cast<Number>(section.flags), section.type);
         const auto flags = static_cast<std::uint32_t>(section.flags);
+        const bool isAtZero = load && section.size && section.address == 0 && flags & section::OccupiesMemory;
+        if (!isLinked && isAtZero && std::exchange(isZeroTaken, true))
+            throw ObjectLoaderError("it isn't linked: several sections lie at address 0");
         if (load && section.type == NoBits)
             putZeroes(name.c_str(), section.address, section.size, flags, section.type);
         else if (load)
@@ -612,7 +617,7 @@ private:
     bool bigEndian = false;
     unsigned wordSize = 8;
     unsigned machine = 0;
-    bool useProgramHeader = false, hasSections = false;
+    bool useProgramHeader = false, hasSections = false, isLinked = true, isZeroTaken = false;
     std::uint64_t segmentTable = 0, sectionTable = 0;
     std::uint32_t segmentEntrySize = 0, segmentCount = 0, sectionEntrySize = 0, sectionCount = 0, nameSection = 0;
     std::map<std::uint32_t, std::string> sectionNames;

@@ -788,17 +788,20 @@ TEST(CoreOski, TellsPlatformsOfImagesForOtherProcessors)
         const char *model;
         int processor; // e_machine
         const char *told;
+        char start = 0;
     } cases[] = {
         {"QOR_Sarnv8-A_MP", 0, ""},
         {"QOR_Sarnv8-A_MP", 40, " is for AArch32, but cluster.cpu0 begins it in AArch64. The parameter CONFIG64 or AA64nAA32 chooses, if the model has it\n"},
+        {"QOR_Sarnv8-A_MP", 40, " is for AArch32, but cluster.cpu0 begins it in AArch64. The parameter CONFIG64 or AA64nAA32 chooses, if the model has it\n", 0x41}, // in T32
         {"QOR_Sarnv8-A_MP", 183, ""},
         {"QOR_Sarnv8-A_MP", 62, " is for another processor (ELF machine 0x0000003E)\n"},
         {"QOR_Pravo-Lonka", 183, " is for AArch64, which this core doesn't have\n"},
     };
-    for (const auto &[model, processor, told] : cases) {
+    for (const auto &[model, processor, told, start] : cases) {
         host::Machine machine{model, {}};
         AttachedDebugger debugger{machine};
         bytes[18] = static_cast<char>(processor);
+        bytes[24] = start; // e_entry
         std::ofstream(file, std::ios::binary) << bytes;
         testing::internal::CaptureStderr();
         EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk) << "it may be data";

@@ -229,6 +229,7 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
          "instruction abort at 0x20000000,"},
         {"a load from nothing", {0xd2a40000, 0xf9400001 /* ldr x1, [x0] */}, "; the access was to 0x20000000"},
         {"a call to a system that isn't there", {0xd4000001 /* svc #0 */}, "SVC at 0x0,"},
+        {"a vector table of the M profile", {0x10000000, 0x41, 0x57, 0x57}, "choose a model that has it"},
         {"waiting for ever", {0xd503207f /* wfi */}, "the cores wait"},
     };
     for (const auto &test : cases) {

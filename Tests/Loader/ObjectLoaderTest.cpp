@@ -71,12 +71,18 @@ TEST(ObjectLoader, SaysWhatIsWrongWithAFile)
     const std::string image = helloImage();
     std::string badClass = image;
     badClass[4] = 3;
+    // An object without program headers, whose first two sections lie at 0
+    std::string notLinked = image;
+    constexpr std::size_t type = 16, segmentCount = 56, secondAddress = 0x11C0 + 2 * 64 + 16;
+    notLinked[type] = 1;
+    notLinked[segmentCount] = notLinked[secondAddress] = notLinked[secondAddress + 1] = 0;
     const struct {
         const char *what;
         std::string bytes, error;
     } cases[] = {
         {"no image at all", "Hello, this is text", "file format not recognized (supported formats are: '"},
         {"class 3", badClass, "image: error while loading 'ELF' file: ELF file class must be ELFCLASS32 or ELFCLASS64"},
+        {"an object that isn't linked", notLinked, "it isn't linked: several sections lie at address 0"},
         {"half a header", image.substr(0, 30), "the ELF header ends behind the end of the file"},
     };
     for (const auto &test : cases)

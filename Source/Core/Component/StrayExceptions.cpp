@@ -238,6 +238,10 @@ void StrayExceptions::report(const Exception &exception, const char *reason)
                                    word && isEmpty(*word) ? ", where the memory is empty" : "", reason);
         if (isAArch64)
             length += std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
+        // A program of the M profile begins with addresses: that of its stack, and those of its handlers, in which bit 0 is set.
+        const auto isVectorOfM = [this](std::uint32_t offset) { return (readProgram(start + offset).value_or(0) & 0xF0000001) == 1; };
+        if (isVectorOfM(4) && isVectorOfM(8) && isVectorOfM(12))
+            length += std::snprintf(text + length, sizeof text - length, "; the program is for the M profile: choose a model that has it");
         if (isAArch64 && name == "data abort")
             std::snprintf(text + length, sizeof text - length, "; the access was to 0x%" PRIx64, core.readFar(level));
     }
