@@ -404,7 +404,7 @@ void CodePage::noteSlowCode(std::uint64_t address, const qx::TransactionRecord &
         constexpr const char *spaces[] = {"Secure", "Non-Secure", "Root", "Realm"};
         const bool isExtended = attributes.attributes & qx::MemoryAttributes::ExtendedSecurity, isNonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
         std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx (PA = %s-%08llx). Simulation performance will be reduced."
-                                         " DMI is direct access to host memory: a BusSlave gives it where setAccess says accessMode::Memory.",
+                                         " DMI is direct access to host memory: a BusSlave gives it where setAccess says accessMode::Memory, unless a tool traces the bus.",
                       Number{address}, spaces[2 * isExtended + isNonSecure], Number{identity.physicalBase + address % pageSize});
     }
     cache.slowCode = {text, &hasWarned};
