@@ -64,6 +64,7 @@ private:
     void revokePrefetch(AddressRange range); // called by the device, to end direct access to its memory
     void noteReset(); // ends requests in progress; memory keeps its contents
     void reportMissing(std::uint64_t address, bool hasDevice); // nothing answers an access
+    void checkDevice(); // tells the platform if there are several
 
     Bus bus;
     Device device;
@@ -85,7 +86,7 @@ private:
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
     bool hasMemory = false; // setAccess has said where
-    bool isMissingReported = false, isWrongRangeReported = false;
+    bool isMissingReported = false, isSharingReported = false, isWrongRangeReported = false;
     LegacyTransactionForwarder forwarder; // for masters that send whole transactions and open no channels
 };
 

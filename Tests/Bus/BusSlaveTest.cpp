@@ -223,6 +223,22 @@ TEST_F(BusSlaveTest, RefusesWhatNoDeviceServes)
     EXPECT_EQ(text.find("0x44"), std::string::npos) << "once is enough";
 }
 
+TEST_F(BusSlaveTest, SaysThatSeveralDevicesGetEachAccess)
+{
+    BusSlave slave("slave", nullptr, 0, 2);
+    TestMaster user(slave.findPort("qxbus_s"));
+    Device watcher, device;
+    for (Device *const each : {&watcher, &device}) {
+        each->write.addBehaviour<[](Device *, WriteTransaction) { return Tx_Result::Ok; }>(each);
+        slave.findPort("device").connectTo(*each);
+    }
+    testing::internal::CaptureStdout();
+    user.write32(0x40, 1);
+    user.write32(0x1040, 1);
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(text.rfind("INFO: slave has several devices"), 0u) << text << "once, and no warning";
+}
+
 TEST_F(BusSlaveTest, ReportsRefusedCodeWhereThereIsNoMemory)
 {
     const struct { Tx_Result answer; std::uint32_t kind; bool isReported; } cases[] = {
