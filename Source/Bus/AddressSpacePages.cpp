@@ -93,6 +93,7 @@ PageAccessStatus MappedPages<A, Access>::accessUnaligned(A address, Data<void> *
     const std::uint32_t inPage = std::min<std::uint32_t>(size, pageSize - (address & (pageSize - 1)));
     if (inPage < size) {
         owner.pageIsCrossed(address, size, areRead ? ReadAccess : WriteAccess);
+        flags &= ~AccessFlags::updates; // memory can't make an update that lies in two pages
         const PageAccessStatus status = accessUnaligned(address, data, inPage, flags);
         return status != PageAccessOk ? status : accessUnaligned(owner.rangeEndForAddress(address), static_cast<Data<std::uint8_t> *>(data) + inPage, size - inPage, flags);
     }

@@ -403,7 +403,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     if (mayWait && waitsForDevice(record, busAddress))
         return PageAccessAborted;
 
-    if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
+    if (isRead<Access> && (flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
         if (const auto status = updateFar(record, mapping, address, data, log2Size, count, flags))
             return *status;
     const MemoryAttributes attributes = record.attributes;
@@ -497,40 +497,35 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
     AtomicUpdate *const update = mapping.getAtomicUpdate(address);
     if (!update)
         return {};
-    if constexpr (!isRead<Access>) {
-        const bool isDone = std::exchange(update->state, AtomicUpdate::None) == AtomicUpdate::Done;
-        return isDone ? std::optional(PageAccessOk) : std::nullopt;
-    } else {
-        const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
-        if (update->state != AtomicUpdate::Ready) {
-            if (mapping.allowsAtomics() && mapping.getDirectAccessGranuleLog2(address)
-                && (bus.isHostMemory<AccessRead>(busAddress, record.attributes) || bus.isHostMemory<AccessWrite>(busAddress, record.attributes)))
-                return {};
-            update->state = AtomicUpdate::Asked;
-            return PageAccessAborted;
-        }
-        std::uint64_t stopAddress = address;
-        const AccessCheck check = mapping.checkAccess(address, ReadModifyWriteAccess, log2Size, stopAddress, count, flags);
-        if (check == AccessCheck::Retry)
-            return PageAccessRefresh;
-        update->state = AtomicUpdate::None;
-        if (check != AccessCheck::Proceed)
-            return PageAccessAborted;
-
-        AtomicPayload &payload = update->payload;
-        payload.served = false;
-        TransactionRecord transaction;
-        transaction.count = 0;
-        transaction.atomic = &payload;
-        send(record, busAddress, transaction);
-        if (!payload.served)
+    const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
+    if (update->state != AtomicUpdate::Ready) {
+        if (mapping.allowsAtomics() && mapping.getDirectAccessGranuleLog2(address)
+            && (bus.isHostMemory<AccessRead>(busAddress, record.attributes) || bus.isHostMemory<AccessWrite>(busAddress, record.attributes)))
             return {};
-        if (payload.status != static_cast<std::uint32_t>(Tx_Result::Ok) && mappingFor(record, address).handleBusResponse(address, ReadAccess, payload.status))
-            return PageAccessAborted;
-        std::memcpy(data, payload.prior, payload.size);
-        update->state = AtomicUpdate::Done;
-        return PageAccessOk;
+        update->state = AtomicUpdate::Asked;
+        return PageAccessAborted;
     }
+    std::uint64_t stopAddress = address;
+    const AccessCheck check = mapping.checkAccess(address, ReadModifyWriteAccess, log2Size, stopAddress, count, flags);
+    if (check == AccessCheck::Retry)
+        return PageAccessRefresh;
+    update->state = AtomicUpdate::None;
+    if (check != AccessCheck::Proceed)
+        return PageAccessAborted;
+
+    AtomicPayload &payload = update->payload;
+    payload.served = false;
+    TransactionRecord transaction;
+    transaction.count = 0;
+    transaction.atomic = &payload;
+    send(record, busAddress, transaction);
+    if (!payload.served)
+        return {};
+    if (payload.status != static_cast<std::uint32_t>(Tx_Result::Ok) && mappingFor(record, address).handleBusResponse(address, ReadAccess, payload.status))
+        return PageAccessAborted;
+    std::memcpy(data, payload.prior, payload.size);
+    update->state = AtomicUpdate::Done;
+    return PageAccessOk;
 }
 
 template <class A, class Access>

@@ -1161,6 +1161,10 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code)
 {
     StubLabels labels;
     checkReservation(shape, code, labels.slow);
+    if (!shape.isRead && shape.attributes & qx::AccessFlags::updates) { // which memory may have made already: C++ code then drops it
+        code.cmp(variable(&coreState->atomicUpdate.state).as(1), qx::AtomicUpdate::Done);
+        code.jump(HostCondition::Equal, labels.slow);
+    }
     // writeDirectLookup makes unaligned accesses, too: those that may fault mustn't get there.
     if (shape.looksAtAlignment())
         checkAlignment(shape, code, labels);

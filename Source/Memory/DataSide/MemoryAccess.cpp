@@ -1,6 +1,8 @@
 #include "Memory/DataSide/MemoryAccess.h"
 
+#include "Bus/MemoryClient.h"
 #include "Bus/MemoryMapping.h"
+#include "Bus/StoresInProgress.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
@@ -452,6 +454,11 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
 {
     if (count == 0)
         return FastAccessOk;
+    if (attributes & qx::AccessFlags::updates && std::exchange(coreState->atomicUpdate.state, qx::AtomicUpdate::None) == qx::AtomicUpdate::Done) {
+        qx::MemoryClient &core = *memorySystem.coreCallback();
+        core.stores->end(core);
+        return FastAccessOk; // memory has made this store together with the instruction's load
+    }
     address = truncated(address);
     takeIgnoredBits(address, size, count, kind);
     Units units;
