@@ -75,7 +75,7 @@ public:
 
     std::array<kq::Signal, TimerCount> interrupts;
     // Called when the core sleeps until an interrupt comes, although this timer has sent one: nothing is connected to it. Programs that have
-    // read CNTx_CTL since then know that it has fired, and wait for something else.
+    // read CNTx_CTL or CNTx_TVAL since then know that it has fired, and wait for something else.
     std::function<void(std::uint32_t timer)> onLostInterrupt;
 
     const TimerAccessControls access;
@@ -85,7 +85,7 @@ private:
         std::uint64_t compare = 0;
         std::uint32_t control = 0;
         bool interrupt = false;
-        bool isSeen = false; // the program has read the control register since the interrupt's last change
+        bool isSeen = false; // the program has read, by the control register or the timer's value, that the timer has fired
     };
 
     // Sends an event whenever one bit of a count changes to a given value.
