@@ -32,6 +32,9 @@ public:
     // Fetches and executes the single instruction at the PC. False if it can't be fetched. keepsCode: its translation is kept for the next
     // time.
     bool runSingleInstruction(bool keepsCode = false);
+    // Fetches the first unit of the instruction at the PC, a halfword in T32 code, without executing it. False if that fails: then the
+    // memory system has noted the fault.
+    bool canFetch();
     // Executes an instruction that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
     bool skippedTimeCheck(); // whether a single instruction has just run that wouldn't be followed by a check of the time if it ran in a block.

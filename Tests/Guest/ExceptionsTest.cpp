@@ -53,6 +53,8 @@ TEST(Exceptions, ExceptionsSayWhatHappened)
         {"a return to a higher level makes the next instruction an illegal one",
          [](LeveledProgram &p) { p.set(spsrEL1, 0x3C9); p.set(elrEL1, p.here()); p.eret(); },
          vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0x0E},
+        {"... unless that can't be fetched", [](LeveledProgram &p) { p.set(spsrEL1, 0x3C9); p.set(elrEL1, 0x40000000); p.eret(); },
+         vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0x21},
         {"a stack pointer must be aligned, also the one that was selected behind an access by another",
          [](LeveledProgram &p) {
              constexpr SysRegEncoding stackPointerEL0{3, 0, 4, 1, 0};

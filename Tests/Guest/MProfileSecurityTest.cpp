@@ -345,6 +345,8 @@ TEST(MProfileSecurity, TellsTheCauseOfFaults)
          [](SecureProgram &p) { p.branchTo(SecureProgram::service | 1); }},
         {"code behind a gateway", InvalidEntry, nullptr,
          [](SecureProgram &p) { p.branchTo((SecureProgram::gateway + 4) | 1); }},
+        {"another instruction set in Secure code", InvalidEntry, nullptr, [](SecureProgram &p) { p.branchTo(SecureProgram::service); }},
+        {"another instruction set at a gateway", InvalidEntry, nullptr, [](SecureProgram &p) { p.branchTo(SecureProgram::gateway); }},
         {"plain branch to the other state", InvalidTransition,
          [](SecureProgram &p) { p.branchTo(SecureProgram::otherCode | 1); }, [](SecureProgram &) {}},
         {"return from an exception of the other state", InvalidReturn, nullptr,

@@ -328,6 +328,8 @@ TEST(MProfile, TellsTheCauseOfFaults)
         {"unaligned access to several words", usageFault, 3, 0x01, [](MProfileProgram &p) { p.code({0x2101, 0xC90C}); }}, // ldm r1!, {r2, r3}
         {"bus", busFault, 1, 0x82, [](MProfileProgram &p) { p.read(0, 0x60000000); }},
         {"execution from a device", memManage, 0, 0x01, [](MProfileProgram &p) { p.branchTo(0x40000001); }},
+        {"another instruction set in a device", memManage, 0, 0x01, [](MProfileProgram &p) { p.branchTo(0x40000000); }},
+        {"another instruction set where nothing is", busFault, 1, 0x01, [](MProfileProgram &p) { p.branchTo(0x70000000); }},
     };
     for (const auto &test : cases) {
         for (const bool enabled : {true, false}) {
