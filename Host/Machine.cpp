@@ -514,12 +514,26 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     case Scheduler::End::TimeReached:
         return {Result::LimitReached, 1, ""};
     case Scheduler::End::Idle:
-        return {Result::Failed, 1, "the cores wait for interrupts or events that can't come"};
+        return {Result::Failed, 1, "the cores wait for interrupts or events that can't come" + causeOfSleep()};
     case Scheduler::End::TimeIsOver:
         return {Result::Failed, 1, "the guest has reached the end of time, which is " + std::to_string(daysOfTime) + " days after its start"};
     default:
+        for (Core *core : cores)
+            if (const CoreStateRuvel *const state = core->getState().asCoreStateRuvel(); core->hasProgramEnded() && state && state->strayExceptions)
+                if (const std::string exception = state->strayExceptions->getCauseOfEnd(); !exception.empty())
+                    return {Result::Failed, 1, exception};
         return {Result::Exited, exitCode, ""};
     }
+}
+
+// If a core sleeps in what may be no handler: the exception that led there
+std::string Machine::causeOfSleep()
+{
+    for (Core *core : cores)
+        if (const CoreStateRuvel *const state = core->getState().asCoreStateRuvel(); state && state->strayExceptions)
+            if (const std::string exception = state->strayExceptions->getUnreturned(); !exception.empty())
+                return "; " + exception;
+    return "";
 }
 
 // If the first core starts in empty memory instead of the image: how to change that

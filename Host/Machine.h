@@ -101,6 +101,7 @@ private:
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
     void printMessage(const std::string &text, int severity);
+    std::string causeOfSleep();
     std::string adviceOnStart();
     void lockedUp(Core &core);
 

@@ -1378,12 +1378,16 @@ TEST(Checkpoint, ACoreThatHadLockedUpStaysSo)
 
 TEST(Checkpoint, ProgramsWithoutHandlersEndAtTheSameInstruction)
 {
+    ASSUMES(usual::speed);
     LeveledProgram withoutVectors({{vbarEL1, 0}, {vbarEL2, 0}, {vbarEL3, 0}}), emptyHandler;
     withoutVectors.svc(0);
     emptyHandler.svc(0);
-    for (const LeveledProgram *program : {&withoutVectors, &emptyHandler}) {
+    LeveledProgram anyCode = withoutVectors; // where the core looks for its vectors
+    anyCode.at(0x200);
+    anyCode.branch(anyCode.here());
+    for (const LeveledProgram *program : {&withoutVectors, &emptyHandler, &anyCode}) {
         const auto endOf = [](Machine &machine) {
-            const Machine::Result result = machine.run(100'000);
+            const Machine::Result result = machine.run(20'000'000);
             EXPECT_EQ(result.end, Machine::Result::Failed);
             return result.message + " after " + std::to_string(machine.instructionCount());
         };
