@@ -220,7 +220,7 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
     const struct {
         const char *what;
         std::vector<std::uint32_t> code;
-        const char *message;
+        const char *message, *model = "QOR_Sarnv8-A_MP";
     } cases[] = {
         {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4, where the memory is empty,"},
         {"elsewhere", {0x00000000}, "cluster.cpu0 starts at 0x0, but there is no program"},
@@ -231,9 +231,13 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         {"a call to a system that isn't there", {0xd4000001 /* svc #0 */}, "SVC at 0x0,"},
         {"a vector table of the M profile", {0x10000000, 0x41, 0x57, 0x57}, "choose a model that has it"},
         {"waiting for ever", {0xd503207f /* wfi */}, "the cores wait"},
+        {"a port that hides the program",
+         {0xe3a00003 /* mov r0, #3 */, 0xe1a00000 /* nop */, 0xe1a00000, 0xee0f0f10 /* mcr p15, 0, r0, c15, c0, 0 */, 0xf57ff06f /* isb */},
+         "can't handle its exception: instruction abort at 0x1",
+         "QOR_PravoLurvo"},
     };
     for (const auto &test : cases) {
-        Machine machine("QOR_Sarnv8-A_MP", {});
+        Machine machine(test.model, {});
         machine.write(0, test.code.data(), test.code.size() * 4);
         const Machine::Result result = machine.run(1000000);
         EXPECT_EQ(result.end, Machine::Result::Failed) << test.what;

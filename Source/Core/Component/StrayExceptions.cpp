@@ -208,7 +208,8 @@ std::optional<std::uint32_t> StrayExceptions::readProgram(std::uint64_t address)
 bool StrayExceptions::hasFoundNoProgram(std::uint64_t pc) const
 {
     const std::uint64_t passed = (pc - start) / instructionSize(), executed = core.instructionCount - countAtStart;
-    return passed <= executed + 1 && executed <= passed + 1 && isEmpty(readProgram(start).value_or(0));
+    const std::optional<std::uint32_t> word = readProgram(start);
+    return passed <= executed + 1 && executed <= passed + 1 && (word ? isEmpty(*word) : executed <= 1);
 }
 
 std::string StrayExceptions::describe(std::uint64_t pc, std::uint32_t vectorOffset, bool isAArch64, const char *reason) const
