@@ -29,10 +29,10 @@ bool isHigh(std::uint64_t address)
 static constexpr std::uint32_t sets = 64, ways = 2;
 
 // TLBI can concern a page for all processes. So entries of a page that differ in their ASID are in few buckets, and those of a kernel's page, for
-// which that is usual, in one.
+// which that is usual, in even fewer.
 static std::uint32_t asidsApart(std::uint64_t address)
 {
-    return isHigh(address) ? 1 : 64;
+    return isHigh(address) ? 16 : 64;
 }
 
 VMSATLB::VMSATLB(std::uint32_t announced, Role role, bool conflictAborts, bool hasSets, std::uint32_t room)
