@@ -23,7 +23,7 @@ public:
         if (found == words.end())
             return Status::SlaveError;
         descriptor = access.isShort ? static_cast<std::uint32_t>(found->second >> 8 * upperHalf) : found->second;
-        lastPlace = reinterpret_cast<const std::uint8_t *>(&found->second);
+        lastPlace.host = reinterpret_cast<const std::uint8_t *>(&found->second);
         return Status::Ok;
     }
     Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,

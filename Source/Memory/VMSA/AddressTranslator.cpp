@@ -476,7 +476,7 @@ bool AddressTranslator::readDescriptor(const TableAddress &table, const WalkRequ
         status = generator->readDescriptor(access, descriptor);
     }
     if (request.stage == 1 && !request.debug && !range.isShort)
-        knownTables.steps.emplace_back(status == DescriptorSource::Status::Ok ? generator->lastPlace : nullptr);
+        knownTables.steps.emplace_back(status == DescriptorSource::Status::Ok ? generator->lastPlace : DescriptorPlace{});
     if (trace.seesTableReads())
         trace.tableReadDone(traceOf(table, access, request, range, level, descriptor, status));
     if (status == DescriptorSource::Status::Ok)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/PartitionLabels.h"
+#include "Bus/WaitingStores.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 #include "Memory/VMSA/PageTableWalk.h"
 
@@ -18,6 +19,16 @@ struct DescriptorAccess {
     unsigned exceptionLevel = 3; // that owns the tables
 };
 
+// Where the host's memory holds a descriptor.
+struct DescriptorPlace {
+    const std::uint8_t *host = nullptr; // null if it can't be read directly
+    qx::WaitingStores *const *stores = nullptr; // those to its page that wait in the core's write buffer, if it has one
+
+    // Whether a walk would read what memory holds. It finds stores that wait before that.
+    bool isCurrent() const { return host && !(stores && *stores && (*stores)->isUsed()); }
+    bool operator==(const DescriptorPlace &) const = default;
+};
+
 // Reads and updates translation tables on the bus.
 class DescriptorSource {
 public:
@@ -28,8 +39,8 @@ public:
     qx::PartitionLabeller partitions;
 
     virtual Status readDescriptor(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
-    // The place of the last descriptor in the host, or null. The callback is told when such places may have become invalid.
-    const std::uint8_t *lastPlace = nullptr;
+    // The place of the last descriptor. The callback is told when such places may have become invalid.
+    DescriptorPlace lastPlace;
     std::function<void()> onPlacesChange = [] {};
     // Writes the new value if memory still holds the expected one; swapped says whether it did.
     virtual Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected,

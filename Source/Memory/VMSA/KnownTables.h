@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/VMSA/DescriptorSource.h"
 #include "Memory/VMSA/PageTableWalk.h"
 
 #include <array>
@@ -12,12 +13,12 @@ namespace vmsa {
 
 // A descriptor that a walk has read.
 struct WalkStep {
-    const std::uint8_t *place = nullptr; // null if memory can't be read directly
+    DescriptorPlace place;
     std::uint64_t contents = 0;
 
     WalkStep() = default;
-    explicit WalkStep(const std::uint8_t *place) : place(place), contents(place ? read(place) : 0) {}
-    bool isUnchanged() const { return place && read(place) == contents; }
+    explicit WalkStep(const DescriptorPlace &place) : place(place), contents(place.host ? read(place.host) : 0) {}
+    bool isUnchanged() const { return place.isCurrent() && read(place.host) == contents; }
     bool operator==(const WalkStep &) const = default;
 
 private:

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/TableReader.h"
 
+#include "Bus/RemapTransactionIntermediary.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/VMSA/BusAttributes.h"
 
@@ -76,7 +77,7 @@ void TableReader::invalidate(const qx::AddressRange &range)
         return;
     onPlacesChange();
     for (HostPage &known : hostPages)
-        if (const qx::AddressRange page = qx::AddressRange::page(known.page); known.host ? range.overlaps(page) : range.contains(page))
+        if (const qx::AddressRange page = qx::AddressRange::page(known.page); known.start.host ? range.overlaps(page) : range.contains(page))
             forget(known);
 }
 
@@ -127,10 +128,17 @@ qx::Tx_Result TableReader::readOverBus(HostPage &known, const DescriptorAccess &
         known = {.page = page.lo,
                  .space = access.address.space,
                  .attributes = access.attributes,
-                 .host = isWhole ? record.readHost + (page.lo - record.granted.lo) : nullptr};
+                 .start = {isWhole ? record.readHost + (page.lo - record.granted.lo) : nullptr}};
         if (auto *const lender = isWhole || !channel ? nullptr : channel->findServer<qx::LineLender<qx::AccessRead>>()) {
             known.lender = lender;
             known.lines = &partialPages.take();
+        }
+    } else if (channel && record.allowDMI && !access.debug) { // a write buffer grants nothing, but shows which stores wait
+        const std::uint64_t page = qx::AddressRange::page(address).lo;
+        auto *const buffer = channel->findServer<qx::ChannelHandler<qx::AccessRead>>();
+        if (const auto shown = buffer ? buffer->showStores(page, channel->attributes) : qx::BufferedPage{}; shown.stores) {
+            forget(known);
+            known = {.page = page, .space = access.address.space, .attributes = access.attributes, .start = {shown.memory, shown.stores}};
         }
     }
     usedPages.set((address >> pageShift) % usedPages.size());
@@ -143,8 +151,8 @@ DescriptorSource::Status TableReader::readDescriptor(const DescriptorAccess &acc
     const std::uint64_t address = access.address.address;
     HostPage &known = hostPageOf(address);
     const bool isKnown = known.isFor(access);
-    if (isKnown && known.host) {
-        copy(access, known.host + (address & offsetMask), descriptor);
+    if (isKnown && known.start.isCurrent()) {
+        copy(access, known.start.host + (address & offsetMask), descriptor);
     } else {
         qx::Tx_Result result = isKnown ? readLine(known, access, descriptor) : qx::Tx_Result::None;
         if (result == qx::Tx_Result::None)
@@ -152,8 +160,8 @@ DescriptorSource::Status TableReader::readDescriptor(const DescriptorAccess &acc
         if (result != qx::Tx_Result::Ok)
             return statusOf(result);
     }
-    const bool isDirect = known.host && (isKnown || known.isFor(access));
-    lastPlace = isDirect ? known.host + (address & offsetMask) : nullptr;
+    const bool isDirect = known.start.isCurrent() && (isKnown || known.isFor(access));
+    lastPlace = isDirect ? DescriptorPlace{known.start.host + (address & offsetMask), known.start.stores} : DescriptorPlace{};
     if (access.bigEndian)
         descriptor = access.isShort ? __builtin_bswap32(static_cast<std::uint32_t>(descriptor)) : __builtin_bswap64(descriptor);
     return Status::Ok;

@@ -33,7 +33,7 @@ private:
         std::uint64_t page = ~std::uint64_t{0};
         PhysicalSpace space{};
         MemoryAttributes attributes{}; // of the walks that may read it: others can find different contents, in a cache or behind it
-        const std::uint8_t *host = nullptr; // null if a cache answers, which only grants single lines
+        DescriptorPlace start; // nowhere if a cache answers, which only grants single lines
         qx::LineLender<qx::AccessRead> *lender = nullptr; // notes the lines in "lines"
         qx::PartialPage *lines = nullptr;
 

@@ -1099,7 +1099,7 @@ void VMSA::chooseAddressSpaces()
     const std::uint64_t own = ownAddressSpace(translator);
     // A hypervisor changes the registers of its next guest one by one: what they say meanwhile is no kernel's.
     isKernelUnsettled = currentExceptionLevel() > kernelLevel();
-    if (!isKernelUnsettled && translator.kernel.isUseful() && translator.maySharePages(ofKernel) && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
+    if (!isKernelUnsettled && translator.kernel.isUseful() && translator.maySharePages(ofKernel) && !caches.modelsDataCaches && !isBehindCaches)
         translator.kernel.enter({regime, translator.guestOf(regime), ofKernel.ttbr1 & tableBase, ofKernel.tcr, ofKernel.mair, ofKernel.getSctlr() & controls}, ofKernel.getAsid());
     else
         translator.kernel.leave();
