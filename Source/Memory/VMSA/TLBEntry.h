@@ -173,7 +173,7 @@ public:
     // Whether an access that the permissions refuse is allowed once a walk has updated the dirty state.
     bool allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const;
     // The fault of an access that the permissions refuse.
-    FaultInfo permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const;
+    FaultInfo permissionFault(std::uint64_t address, const AccessPermissions &permissions, std::uint8_t requested) const;
     // The fault of an access that needs Normal memory.
     FaultInfo alignmentFault() const;
     // A guest's Device memory that its hypervisor makes Normal.

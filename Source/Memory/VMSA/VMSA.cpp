@@ -1475,7 +1475,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         const bool isNowhere = entry->isOfRegion && !permissions.stage1 && entry->regionFault != ABT_PERM; // outside all regions
         const bool isAllowed = (permissions.stage1 & ofStage1) == ofStage1 && (permissions.stage2 & ofStage2) == ofStage2;
         if (isNowhere || !isAllowed)
-            fault = entry->permissionFault(permissions, ofStage1 | (isNowhere ? Permission::forLevel(Permission::Read, current.isPrivileged()) : 0));
+            fault = entry->permissionFault(address, permissions, ofStage1 | (isNowhere ? Permission::forLevel(Permission::Read, current.isPrivileged()) : 0));
         else if (fault.status == NO_FAULT && discards && isLineWatched(address, current.exceptionLevel)) {
             if (isOfAArch32 && getUnpredictablePolicy())
                 getUnpredictablePolicy()->warnings.note(UnpredictableWarning::MaintenanceMatchesWatchpoint);
@@ -1561,7 +1561,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
             = Permission::forLevel(operation.isWrite ? Permission::Write : Permission::Read, request.privileged);
         const AccessPermissions permissions = entry->permissionsSoFar(request.pan);
         if (!permissions.allow(needed))
-            fault = entry->permissionFault(permissions, needed);
+            fault = entry->permissionFault(address, permissions, needed);
     }
 
     // AArch32 gets the short format of PAR if only short descriptors are involved.

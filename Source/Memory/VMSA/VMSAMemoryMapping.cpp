@@ -265,7 +265,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const std::uint8_t needed = requiredPermission(wholeKind);
     // What the guest's own tables forbid comes before what its hypervisor makes of the memory.
     const auto comesFirst = [this](const FaultInfo &refusal) { return isOutsideRegions(refusal) || refusal.stage < entry.alignmentFault().stage; };
-    if (permissions.allow(needed) || !comesFirst(entry.permissionFault(permissions, needed)))
+    if (permissions.allow(needed) || !comesFirst(entry.permissionFault(address, permissions, needed)))
         if (const AccessCheck type = checkType(address, kind, count, flags); type != AccessCheck::Proceed)
             return type;
     if (!permissions.allow(needed)) {
@@ -277,7 +277,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             // The walk that updates the dirty state ends this mapping.
             return memorySystem.updateDirtyState(address, request, wholeKind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
-        memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed),
+        memorySystem.reportFault(request.isData, address, entry.permissionFault(address, permissions, needed),
                                  isRefusedAsWrite(permissions, permissions.refusingStage(needed), request, wholeKind));
         return AccessCheck::Stopped;
     }
@@ -415,8 +415,8 @@ void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFa
     if (!entry)
         return;
     permissions = entry->permissionsSoFar(request.pan);
-    stage1Refusal = entry->permissionFault({.stage1 = 0}, permissionFor(request, qx::ReadAccess));
-    stage2Refusal = entry->permissionFault({.stage2 = 0}, permissionFor(request, qx::ReadAccess));
+    stage1Refusal = entry->permissionFault(address, {.stage1 = 0}, permissionFor(request, qx::ReadAccess));
+    stage2Refusal = entry->permissionFault(address, {.stage2 = 0}, permissionFor(request, qx::ReadAccess));
     if (const MemoryAttributes seen = entry->dataAttributes(!entry->passedStage2()); request.isData && !seen.isNormal())
         device = seen;
     misalignment = entry->alignmentFault();
