@@ -227,6 +227,34 @@ TEST(Realms, CoresKnowOwnersOfMemoryUntilMaintenance)
     }
 }
 
+// Firmware divides a block of memory, but forgets to change the entries of some of its pages.
+TEST(Realms, CoresCompareTheEntriesOfBlocksAgainAfterMaintenance)
+{
+    constexpr std::uint64_t blockSize = 1 << 21, ofEntry = 0x10000, isOn = 1 << 16 | 2 << 12, ofBlock = 1 << 8 | Everybody << 4 | 1, sameLevel = 0x200;
+    constexpr int granuleProtectionFault = 0x28;
+    GuestProgram program;
+    program.data(firstTable, secondTable | 3);
+    for (std::uint64_t place = 0; place < 2 * blockSize; place += ofEntry)
+        program.data(secondTable + place / ofEntry * 8, ofBlock);
+    program.set(vbarEl3, 0x1000);
+    program.set(gptbr, firstTable >> 12);
+    program.set(gpccr, isOn);
+    program.isb();
+    program.mov(3, page);
+    program.load(4, 3);
+    program.mov(6, secondTable + blockSize / ofEntry * 8);
+    program.mov(7, ~0ull);
+    program.store(7, 6);
+    program.dsb();
+    program.mov(7, page >> 12);
+    program.msr(tlbiRpaos, 7);
+    program.dsb();
+    program.load(4, 3);
+    program.exit(31);
+    program.exitWith(0x1000 + sameLevel, esrEl3, 0, 6);
+    EXPECT_EQ(program.run(with(withRealms, {{"fault_on_misprogrammed_gpt_contig_region", "1"}}), "QOR_Sarn-A_MP").exitCode, granuleProtectionFault);
+}
+
 TEST(Realms, OwnersCountFromTheSwitchOn)
 {
     constexpr std::uint64_t controls = 2 << 12, isOn = 1 << 16, sameLevel = 0x200;
