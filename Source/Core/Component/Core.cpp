@@ -207,6 +207,7 @@ void Core::attachMemory(CoreMemory &newMemory)
     state->attachMemory(newMemory);
     memory = newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
     delaysStores = newMemory.delaysStores();
+    scheduler.annotationChanged();
     newMemory.setUnpredictablePolicy(state->unpredictablePolicy);
     newMemory.registerTraceSources(traceRegistry);
 }

@@ -16,6 +16,7 @@
 #include "Framework/Signal.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Translator/CoreStateContext.h"
 #include "Translator/TranslationHolder.h"
 
@@ -234,8 +235,15 @@ void CoreScheduler::annotateTime(bool on)
         requestStop();
     } else {
         clock.annotateTime(on, timeReached(), state->instructionCount);
-        state->requestCodeCacheFlush();
+        annotationChanged();
     }
+}
+
+void CoreScheduler::annotationChanged()
+{
+    state->requestCodeCacheFlush(); // translated code contains the cost of instructions
+    if (state->mmu)
+        state->mmu->annotateTime(annotatesTime());
 }
 
 // Begins a new turn, as positions count instructions without annotation, and ticks with it.
@@ -247,7 +255,7 @@ void CoreScheduler::switchTimingAnnotation()
         return;
     clock.annotateTime(!annotatesTime(), timeReached(), state->instructionCount);
     thread->setClockSource(annotatesTime() ? nullptr : clock.getSource());
-    state->requestCodeCacheFlush(); // which contains the cost of instructions
+    annotationChanged();
     if (annotatesTime())
         beginQuantum();
     else

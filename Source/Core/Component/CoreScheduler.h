@@ -88,6 +88,7 @@ public:
     void setCyclesPerInstruction(std::int32_t mul, std::int32_t div); // 0 leaves that part unchanged
     bool annotatesTime() const { return clock.annotatesTime(); }
     void annotateTime(bool on); // a running core switches after its current instruction
+    void annotationChanged();   // tells translated code and memory, also when the core has just got its memory
     std::uint64_t countCycles(); // see CoreClock
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // The time by which the core is ahead of the host. Translated code must have stored what is left of its turn.

@@ -55,8 +55,9 @@ public:
 
     struct Latencies {
         std::uint64_t tlb, walkCache, descriptor;
+        bool areCounted = false; // only while the core's time is annotated
 
-        bool areNone() const { return !tlb && !walkCache && !descriptor; }
+        bool areNone() const { return !areCounted || (!tlb && !walkCache && !descriptor); }
         // Finds a latency by the name of its parameter; null if there is none.
         std::uint64_t *find(std::string_view name)
         {

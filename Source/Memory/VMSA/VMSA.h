@@ -189,6 +189,7 @@ public:
     // What accesses cost, in ticks: "tlb_latency", or a latency of a cache whose state is modelled, "dcache-hit_latency"
     std::optional<std::uint64_t> getLatency(const std::string &name);
     bool translationsTakeTime() const { return !translator.latencies.areNone(); }
+    void annotateTime(bool on); // translations only take time while this is on
     // False when there is none of that name.
     bool setLatency(const std::string &name, std::uint64_t value);
 
