@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
@@ -191,6 +192,14 @@ CoreStateRuvel::VirtualInterrupts CoreStateRuvel::pendingVirtualInterrupts() con
             .abort = amo && (inputs[VirtualSystemError] || hasBit(hcr.applied, Hcr::VSE))};
 }
 
+// An interrupt that software has asked for without a barrier is sent before the core sleeps: another core may await it. Late writes of other
+// registers go on waiting, as they could end the reservation of a lock whose release is to wake the core.
+static void sendInterrupts(CoreStateRuvel &core)
+{
+    if (core.interruptInterface)
+        core.interruptInterface->contextChanged();
+}
+
 std::uint32_t CoreStateRuvel::executeWFI()
 {
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
@@ -201,6 +210,7 @@ std::uint32_t CoreStateRuvel::executeWFI()
         return complete ? 1 : 2;
     }
     wfiWakePending = false;
+    sendInterrupts(*this);
     advanceItState();
     setRunState(CoreRunState::StandbyWfi);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
@@ -244,6 +254,7 @@ std::uint32_t CoreStateRuvel::executeWFE()
     }
     if (event)
         clearEventRegister();
+    sendInterrupts(*this);
     advanceItState();
     setRunState(CoreRunState::StandbyWfe);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
