@@ -615,11 +615,17 @@ void AddressTranslator::forgetRange(std::uint64_t first, std::uint64_t last)
     constexpr std::uint64_t inPage = 0xFFF;
     first &= ~inPage;
     last |= inPage;
-    forEachEntry([=](TLBEntry &entry) {
-        if (entry.vaBase <= last && (entry.vaBase | entry.vaMask) >= first)
-            entry.release();
-    });
-    stage2.invalidate({.regime = {}, .match = TLBInvalidateRequest::OutputAddress, .first = first, .last = last}, true);
+    const TLBInvalidateRequest request{.regime = {}, .match = TLBInvalidateRequest::OutputAddress, .first = first, .last = last};
+    if (stage2.protection && !el1.protection) { // guests have tables, which may lie there, and thousands of pages
+        placesChanged();
+        invalidateStage1(request, false);
+    } else {
+        forEachEntry([=](TLBEntry &entry) {
+            if (entry.vaBase <= last && (entry.vaBase | entry.vaMask) >= first)
+                entry.release();
+        });
+    }
+    stage2.invalidate(request, true);
 }
 
 void AddressTranslator::setTlbSizeSeen(bool isSeen)

@@ -99,7 +99,7 @@ public:
     void invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateAll();
-    void forgetRange(std::uint64_t first, std::uint64_t last); // of input addresses, in all regimes
+    void forgetRange(std::uint64_t first, std::uint64_t last); // of memory, in all regimes
     void setTlbSizeSeen(bool isSeen); // see VMSATLB::setSizeSeen
     bool isTlbSizeTraced() const; // whether trace tools listen to anything that depends on it
     // After power-on, the contents of the TLBs are unknown.

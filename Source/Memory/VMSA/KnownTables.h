@@ -57,7 +57,8 @@ public:
     void add(const Start &start, std::uint64_t address, const LastTable &table, std::size_t count);
     void clear() // tables may lie elsewhere in the host, also those on the way of the current walk
     {
-        ways = {};
+        for (Way &way : ways)
+            way.count = 0;
         isWayLost = true;
     }
 
@@ -67,7 +68,7 @@ private:
         Start start{};
         std::uint64_t region = 0;
         LastTable table;
-        std::size_t count = 0;
+        std::size_t count = 0; // of steps; 0 for no way
         std::array<WalkStep, longest> steps;
     };
     Way &wayTo(const Start &start, std::uint64_t address);

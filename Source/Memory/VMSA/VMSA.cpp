@@ -103,7 +103,8 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
         for (unsigned index = 0; index < 2; ++index) {
             unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(index == 1, configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap);
             unitsOfLevels[index]->onChange = [this](std::uint64_t first, std::uint64_t last) {
-                hasTablesAtEL1() ? protectionChanged() : protectionChanged(first, last); // a guest with tables has other addresses for its memory
+                // A guest's larger page may take the place of several that regions have divided: these mustn't conflict with it.
+                hasTablesAtEL1() && this->configuration.mainTlb.conflictAborts ? protectionChanged() : protectionChanged(first, last);
             };
             unitsOfLevels[index]->onEmptyRegion = [this, stage = index + 1](std::uint32_t region, std::uint64_t first, std::uint64_t last) {
                 protectionTrace->emptyRegion.fire(stage, region, first, last);

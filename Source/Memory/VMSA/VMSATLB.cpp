@@ -335,13 +335,15 @@ template <typename Visit> void VMSATLB::forEachSlotMeant(const TLBInvalidateRequ
 // Visits the slots of all entries that may lead to a range of memory.
 template <typename Visit> void VMSATLB::forEachSlotLeadingTo(std::uint64_t first, std::uint64_t last, Visit &&visit)
 {
-    if (last >> regionLog2 != first >> regionLog2)
+    const std::uint64_t firstRegion = first >> regionLog2, lastRegion = last >> regionLog2;
+    if (lastRegion - firstRegion >= std::min(outputRegions, slots.size()))
         return forEachSlot(visit);
     if (!byOutput) {
         byOutput.emplace(outputRegions + 1);
         forEachSlot([this](std::uint32_t index) { byOutput->add(outputListOf(*slots[index].entry), index); });
     }
-    byOutput->forEach(first >> regionLog2 & (outputRegions - 1), visit);
+    for (std::uint64_t region = firstRegion; region <= lastRegion; ++region)
+        byOutput->forEach(region & (outputRegions - 1), visit);
     byOutput->forEach(outputRegions, visit);
 }
 
