@@ -185,9 +185,13 @@ Channel<Access> *ChannelAddressMap<Access>::insert(const Reference &channel, std
 {
     if (Channel<Access> *const known = find(address); known || !channel)
         return known;
-    if (channel->getRange() == AddressRange::page(address))
+    if (channel->getRange() == AddressRange::page(address)) {
+        if (pagesAdded++ == mostPages) {
+            removeOverlapping(AddressRange::whole());
+            pagesAdded = 1;
+        }
         pages[address / pageSize] = channel;
-    else if (!others.emplace(channel->getRange().hi, channel).second)
+    } else if (!others.emplace(channel->getRange().hi, channel).second)
         return nullptr;
     channel->observers.append(this);
     if (masterObserver)

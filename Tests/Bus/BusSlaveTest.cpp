@@ -45,6 +45,24 @@ TEST_F(BusSlaveTest, DirectAccessCoversThePageAndSeesWhatTheBusWrites)
     EXPECT_EQ(ram.memoryControl.getWriteStorage(0x3010, nullptr), host + 0x10);
 }
 
+// Otherwise each core of a machine would keep its way to every page that it has ever read.
+TEST(BusSlave, MastersForgetTheirWaysToPagesNowAndThen)
+{
+    constexpr std::uint64_t pages = 1 << 18;
+    CommonRAM ram("ram", nullptr, 2 * pages << 12);
+    TestMaster master(ram.findPort("qxbus_s"));
+    master.write32(0, 7);
+    for (std::uint64_t page = 0; page < pages; ++page)
+        master.read32(page << 12);
+    ChannelCache<AccessRead> &ways = master.channels.channels<AccessRead>();
+    EXPECT_TRUE(ways.find(0, master.attributes));
+    master.read32(pages << 12);
+    EXPECT_FALSE(ways.find(0, master.attributes));
+    EXPECT_TRUE(ways.find(pages << 12, master.attributes));
+    EXPECT_EQ(master.invalidated, AddressRange::whole()) << "the master is told";
+    EXPECT_EQ(master.read32(0), 7u);
+}
+
 TEST_F(BusSlaveTest, ReadersOfTheFillPatternAreToldWhenThePageGetsStorage)
 {
     master.record.allowDMI = true;
