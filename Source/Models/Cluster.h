@@ -13,7 +13,6 @@
 #include "Framework/PChannel.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
-#include "Framework/SimulationSingleton.h"
 #include "Framework/ValuePort.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Models/BusWay.h"
@@ -224,7 +223,6 @@ private:
     SavedParameters savedParameters;
     CheckpointVector checkpoint;
 
-    kq::SimulationSingleton<CounterComponent::LatestReads> counterReads; // of the system counters of all clusters
     CounterComponent counter; // its port is "cntvalueb"
     CoreErrorRecords::Shared errorRecords;
     InnerShareableDomain domain;
