@@ -317,12 +317,6 @@ Machine::Place Machine::memoryAt(std::uint64_t address)
 {
     TightlyCoupledMemories *const coupled = cores.front()->getState().memory->getCoupledMemories();
     std::uint64_t limit = ramEnd - address;
-    const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get();
-    if (shared && shared->getContents() && shared->serves(cores.front()->getState().memory->getBusPort(true)->getName())) {
-        limit = std::min(limit, qx::FastRAM::slabSize - address % qx::FastRAM::slabSize);
-        if (std::uint64_t inShared; shared->locate(address, inShared))
-            return {shared->getContents(), inShared, limit};
-    }
     for (std::size_t index = 0; coupled && index < coupled->count(); ++index) {
         const TightlyCoupledMemories::Window &window = coupled->getWindow(index);
         const std::uint64_t size = coupled->getSize(index), base = size ? window.base / size * size : 0, offset = address - base;
@@ -330,6 +324,12 @@ Machine::Place Machine::memoryAt(std::uint64_t address)
             return {&coupled->contents(index), offset, size - offset};
         if (window.isEnabled && size && base > address)
             limit = std::min(limit, base - address);
+    }
+    const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get();
+    if (shared && shared->getContents() && shared->serves(cores.front()->getState().memory->getBusPort(true)->getName())) {
+        limit = std::min(limit, qx::FastRAM::slabSize - address % qx::FastRAM::slabSize);
+        if (std::uint64_t inShared; shared->locate(address, inShared))
+            return {shared->getContents(), inShared, limit};
     }
     return {&ramControl, address, limit};
 }
