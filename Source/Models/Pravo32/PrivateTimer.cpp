@@ -65,6 +65,7 @@ std::uint32_t PrivateTimer::count(Unit unit)
 
 void PrivateTimer::start(Unit unit, std::uint32_t from)
 {
+    update();
     Counter &counter = counters[unit];
     counter.held = from;
     counter.isCounting = counter.control & Enable && from;
@@ -145,6 +146,7 @@ std::uint64_t PrivateTimer::readResetStatus()
 
 void PrivateTimer::writeResetStatus(std::uint64_t value)
 {
+    update();
     if (value & 1)
         hasRequestedReset = false;
 }
@@ -153,6 +155,7 @@ void PrivateTimer::writeResetStatus(std::uint64_t value)
 void PrivateTimer::writeDisable(std::uint64_t value)
 {
     constexpr std::uint32_t first = 0x12345678, second = 0x87654321;
+    update();
     if (std::exchange(lastDisableWord, lastDisableWord == first ? 0 : static_cast<std::uint32_t>(value)) != first || value != second)
         return;
     counters[Watchdog].isWatchdog = false;
