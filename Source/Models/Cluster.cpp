@@ -538,10 +538,9 @@ void Cluster::reset(int level)
         model->getMemory().resetStores();
     const bool cleansAtReset = getParameters().isOn("VAL_clean_icache_dcache_on_reset");
     for (const auto &view : caches) {
-        const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
         if (cleansAtReset)
             domain.getTurn().doWhenFree([&cache = view->getCache()] { cache.maintainAll({.cleans = true, .invalidates = false}, cache::Cache::everySpace); });
-        view->getCache().reset(isOfCore ? keepsLevel1 : keepsLevel2);
+        view->getCache().reset();
     }
     resetSharedRegisters();
     ProcessorComponent::reset(level);
