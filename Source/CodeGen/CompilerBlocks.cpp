@@ -38,6 +38,9 @@ void Compiler::accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32
 {
     const auto routine = instruction.isCopy ? hostRoutine<&MemoryBlocks::copy> : hostRoutine<&MemoryBlocks::set>;
     CGLabel failed;
+    if (instruction.isCopy)
+        announceAccess(false);
+    announceAccess(true);
     callUnit(routine, ruvel().find<MemoryBlocks>(), std::bit_cast<std::uint64_t>(instruction), syndrome);
     code.cmp(ecx, MemoryBlocks::Done);
     code.jump(HostCondition::NotEqual, failed);

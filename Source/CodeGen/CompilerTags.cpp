@@ -210,6 +210,8 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
 {
     const Address address{.base = rn, .offset = offset, .before = !postIndex, .writeback = writeback};
     CGLabel abort;
+    if (zero)
+        announceAccess(true);
     formAddress(address);
     if (extent == Extent::GranuleAndPair || (extent != Extent::Block && !state.features.tagsGoThroughRegisters))
         code.mov(r8, r12);
