@@ -17,7 +17,6 @@ struct MemoryBlockInstruction {
 
     bool writesUnprivileged() const { return options & 1; }
     bool readsUnprivileged() const { return options & 2; }
-    bool operator==(const MemoryBlockInstruction &) const = default;
 
     // The number that UnpredictablePolicy gets as "option".
     std::int32_t kind() const { return part + 3 * isExtended; }
