@@ -60,3 +60,26 @@ TEST(TransactionGeneratorTest, GoesOnInTheNextPage)
     EXPECT_EQ(generator.write({}, 0x3ff8, {data.data(), 2, 4, responses.data()}), Tx_Result::SlaveError);
     EXPECT_EQ(responses, (std::array<std::uint8_t, 4>{1, 1, 2, 2}));
 }
+
+// A device that asked to read also writes directly, until somebody wants to hear of writes, such as a core that runs code there.
+TEST(TransactionGeneratorTest, HearsWhenDirectWritesHaveToEnd)
+{
+    struct Device : BusMasterObserver {
+        void invalidate(const AddressRange &range) override { isTold |= range.contains(0x1000); }
+        void routeChanged(bool, bool, bool) override {}
+        bool isTold = false;
+    } device;
+    CommonRAM ram("ram", nullptr, 0x2000);
+    Bus port, portOfOther;
+    port.connectTo(ram.findPort("qxbus_s"));
+    portOfOther.connectTo(ram.findPort("qxbus_s"));
+    TransactionGenerator generator(port), other(portOfOther);
+    generator.setObserver(&device);
+    std::uint8_t byte = 1;
+    other.write({}, 0x1000, {&byte, 0});
+    EXPECT_TRUE(generator.requestDMI(true, {}, 0x1000).readAndWrite);
+    EXPECT_FALSE(device.isTold);
+    other.requestDMI(true, {}, 0x1000, true);
+    EXPECT_TRUE(device.isTold);
+    EXPECT_FALSE(generator.requestDMI(true, {}, 0x1000).readAndWrite);
+}
