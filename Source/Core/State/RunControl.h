@@ -9,7 +9,7 @@ namespace RunFlag {
 enum : std::uint32_t {
     LeaveTranslatedCode = 0x1,    // the run loop checks the state again; stays set while single instructions are stepped
     Stop = 0x2,                   // return to the scheduler
-    SignalsChanged = 0x4,         // an input changed: interrupts must be evaluated
+    SignalsChanged = 0x4,         // an interrupt can be taken now, or a request to halt or reset the core has come
     PendingWork = 0x8,            // asynchronous callbacks or pending exceptions
     MisalignedPc = 0x10,
     DebugEvent = 0x20,
