@@ -183,6 +183,19 @@ TEST_F(ChipsTest, NeedNoInterruptsOfTheirOwn)
     EXPECT_EQ(read(1, state), consistent);
 }
 
+// A guest writes a message that gives the second chip the address of the first one, which then asks itself for the second one's registers.
+TEST_F(ChipsTest, DontAskThemselvesForever)
+{
+    constexpr std::uint32_t writesEntry = 4 | 1 << 8 | 23 << 19 | 7 << 24; // all 8 bytes of GICD_CHIPR1
+    constexpr std::uint32_t twoBlocks = 2 << 3, fromThird = 2 << 9;
+    const std::uint32_t message[] = {writesEntry, online | twoBlocks | fromThird, 0};
+    for (unsigned word = 0; word < std::size(message); ++word)
+        write(0, 0xFFC0 + 4 * word, message[word]); // GICD_DGIPORT
+    write(0, table, entry(0), 3);
+    EXPECT_EQ(read(0, table + 8, 3), entry(1) - chipSize);
+    EXPECT_EQ(read(0, enables + 12), 0u);
+}
+
 // A shared interrupt of the first chip is offered to the core of the second one.
 TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
 {
