@@ -503,6 +503,53 @@ TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
     EXPECT_EQ(debugger.read32(SecondWord - 4) & 1, 1u);
 }
 
+// Software has several ways to share memory with devices in spite of a cache, which has a word already.
+TEST(MProfilePlatform, CachesLeaveWhatSoftwareSharesWithDevices)
+{
+    using Writes = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
+    constexpr std::uint32_t region = 0x20109000, received = region, sent = region + 0x40;
+    constexpr std::uint32_t protection = space + 0xD94, regionBase = space + 0xD9C, regionAttributes = space + 0xDA0, cacheControl = space + 0xF9C, activeCaches = 0xE001E000;
+    constexpr std::uint32_t shareable = 3 << 24 | 1 << 19 | 7 << 16 | 11 << 1 | 1, forcesWriteThrough = 4, both = 3 << 12, caches = 0x200 | 3 << 16;
+    const struct {
+        const char *what, *model;
+        Writes before, after; // the device accesses memory in between
+        std::uint32_t deviceReads;
+        const char *coreReads;
+    } cases[] = {
+        {"nothing is shared", "QOR_Pravo-Ovrat", {}, {}, 0, "0"},
+        {"shareable memory", "QOR_Pravo-Ovrat", {{regionBase, region}, {regionAttributes, shareable}, {protection, 5}}, {}, 7, "5"},
+        {"stores go through", "QOR_Pravo-Ovrat", {{cacheControl, forcesWriteThrough}}, {}, 7, "0"},
+        {"an inactive cache", "QOR_Pravo-Plovo", {{activeCaches, 0}}, {}, 7, "5"},
+        {"a cache that is active again", "QOR_Pravo-Plovo", {{activeCaches, 0}}, {{activeCaches, both}}, 7, "5"},
+    };
+    for (const auto &[what, model, before, after, deviceReads, coreReads] : cases) {
+        MProfileProgram program;
+        const auto write = [&](const Writes &writes) {
+            for (const auto &[address, value] : writes)
+                program.write(address, value);
+            program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F}); // dsb; isb
+        };
+        write({{space + 0xD14, caches}});
+        program.read(4, received);
+        write(before);
+        program.write(sent, 7);
+        program.code({0xBF00}); // nop
+        const std::uint32_t shared = program.here();
+        write(after);
+        program.read(4, received);
+        program.exit(4);
+        host::Machine machine(model, {{"dcache-state_modelled", "1"}});
+        program.loadInto(machine);
+        while (machine.getCore().getState().getCurrentPC() != shared)
+            ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached) << what;
+        std::uint32_t value = 5;
+        machine.write(received, &value, sizeof value);
+        machine.read(sent, &value, sizeof value);
+        EXPECT_EQ(value, deviceReads) << what;
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), coreReads) << what;
+    }
+}
+
 // Debuggers that ask for cacheable accesses find what the program has in its cache, and change it there.
 TEST(MProfilePlatform, DebuggersReachTheCache)
 {
