@@ -189,6 +189,23 @@ TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
     EXPECT_EQ(program.run("QOR_Pravo-Orvik"), "2");
 }
 
+// A comparator for values of eight bytes, which don't exist, matches nothing, although an instruction accesses as many.
+TEST(MProfileDebug, ComparesNoValuesOfAReservedSize)
+{
+    constexpr std::uint32_t comparator = watchpoints + 0x20, accesses = 7, ofValue = 1 << 8, value = 0x12345678;
+    for (const std::uint32_t size : {2, 3}) {
+        MProfileProgram program;
+        program.data(variable, value);
+        program.write(monitorControl, traceEnable);
+        program.write(comparator, value);
+        program.write(comparator + 8, accesses | ofValue | size << 10);
+        program.mov(0, variable);
+        program.code({0xE9D0, 0x2300}); // ldrd r2, r3, [r0]
+        exitWithMatches(program, comparator + 8);
+        EXPECT_EQ(program.run("QOR_Pravo-Orvik"), size == 2 ? "1" : "0") << size;
+    }
+}
+
 TEST(MProfileDebug, ComparesTheValueOfAnUnalignedAccess)
 {
     constexpr std::uint32_t comparator = watchpoints + 0x50, stores = 6, ofValue = 1 << 8, anywhere = 3 << 12 | 3 << 16, ofWords = 2 << 10, storedValue = 9, stored = 0x12345678;
