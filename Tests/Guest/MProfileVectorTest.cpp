@@ -237,6 +237,8 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
             program.mov(3, length);
             if (length % 2) // the core then remembers the loop after its first turn
                 program.write(MProfileProgram::systemControl + 0xD14, 1 << 19 | 1 << 9);
+            if (length % 3) // exceptions then don't save floating-point registers, and CONTROL.FPCA stays 0
+                program.write(MProfileProgram::systemControl + 0xF34, 0);
             constexpr std::uint32_t instructionsInLoop = 5;
             program.word(0xF003C001 | sizeOfLoop << 20 | VectorProgram::distance(instructionsInLoop * 4)); // wlstp lr, r3
             const std::uint32_t loop = program.here();
