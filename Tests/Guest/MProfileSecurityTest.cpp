@@ -637,6 +637,7 @@ TEST(MProfileSecurity, TestsTargets)
         {Privileged, SecureProgram::otherData, 0, 0x3E}, // the Non-secure state may, too; an attributed region
         {Privileged, 0x9000, 0x80, 0x4C},                // what the other protection unit alone says
         {Privileged, SecureProgram::gateway, 0, 0x4E},
+        {Privileged, 0xE000ED08, 0x80, 0x4C},            // a system register is Secure to who asks, also for the other state
         {Privileged, 0x9000, 0x40, 0x40},                // the protection unit denies it to applications
         {Unprivileged, 0x9000, 0, 0x40},                 // nothing of the protection unit
         {NonSecure, SecureProgram::otherData, 0, 0x0C},  // nothing of security
