@@ -75,6 +75,9 @@ TEST(CustomDatapath, CalculatesWithAllKindsOfRegisters)
         {"vmov d1, r0, r1; vcx2 p2, d2, d1, #1; vmov r1, r0, d2", {0xEC41, 0x0B11, 0xED30, 0x2211, 0xEC50, 0x1B12}, 10},
         {"vcx1 p2, d16, #5", {0xED60, 0x0205}, 1}, // a register that the core lacks
         {"vmov s1, r1; vmov s2, r2; vcx3 p2, s0, s1, s2, #1; vmov r0, s0", {0xEE00, 0x1A90, 0xEE01, 0x2A10, 0xEC80, 0x0291, 0xEE10, 0x0A10}, 31},
+        // With these registers and constants, other coprocessors would have an UNPREDICTABLE load relative to the PC.
+        {"vmov s0, r1; vcx2 p2, s0, s0, #63; vmov r0, s0", {0xEE00, 0x1A10, 0xEC3F, 0x0290, 0xEE10, 0x0A10}, 73},
+        {"vmov s30, r2; vcx3 p2, s0, s30, s30, #6; vmov r0, s0", {0xEE0F, 0x2A10, 0xECBF, 0x020F, 0xEE10, 0x0A10}, 46},
     };
     SumPlugin plugin("sum", "here");
     for (const auto &[instructions, code, result] : cases) {
