@@ -1446,6 +1446,34 @@ TEST(WaitingMemory, LetsDebuggersChangeStoresOnTheirWay)
     EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(changed));
 }
 
+// Another core stops the simulation meanwhile. The debugger sees the address of the instruction that waits, and steps from there.
+TEST(WaitingMemory, IsReadWithinADebuggersStep)
+{
+    ASSUMES(usual::run | usual::memory);
+    GuestProgram program;
+    program.branch(program.here());
+    program.at(ofOther);
+    program.load(4, 3);
+    program.addConstant(5, 5, 1);
+    program.branch(ofOther);
+    WaitingMemory memory(10'000'000);
+    host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    AttachedDebugger first(machine), second(machine, "cluster.cpu1");
+    first.startStopped();
+    zorvane::OskiBptRequest_t request = AttachedDebugger::at(zorvane::OskiBptProgram, 0);
+    request.ignoreCount = 50'000;
+    const std::uint32_t id = first.setBreakpoint(request);
+    second.write("X3", slow);
+    second.write("PC", ofOther);
+    second.step(100);
+    EXPECT_EQ(first.target.OskiBptClear(id), zorvane::OskiStatusOk);
+    ASSERT_EQ(second.target.OskiGetPC(), ofOther);
+    second.step();
+    EXPECT_EQ(second.target.OskiGetPC(), ofOther + 4);
+}
+
 // The instruction has already been read, while the core waits for the rest of its page.
 TEST(WaitingMemory, LetsDebuggersChangeCodeThatIsBeingFetched)
 {

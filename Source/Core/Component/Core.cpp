@@ -446,7 +446,8 @@ bool Core::requestStep(std::uint64_t count)
     state->isStepping = true;
     scheduler.wakeUp();
     pendingSteps = count;
-    ++stepRequests;
+    if (isBetweenInstructions()) // else the core first completes an instruction that waits for a device, which is one of these steps
+        ++stepRequests;
     debugger.passHere();
     return true;
 }
