@@ -409,6 +409,19 @@ TEST(DebugBus, SoftwareChangesTriggersWhenItsCoreSynchronizes)
     }
 }
 
+TEST(DebugBus, SoftwareUnlocksTriggersWithoutASynchronization)
+{
+    constexpr std::uint32_t triggers = 0x20000, lockAccess = triggers + 0xFB0, key = 0xC5ACCE55;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_delayed_ctireg", "1"}});
+    BusDebugger software(machine, "memorymapped_debug_s");
+    software.write(lockAccess, key);
+    software.write(triggers + CTIGATE, 5);
+    software.write(lockAccess, 0);
+    software.write(triggers + CTIGATE, 6);
+    machine.getCore().getRuvelState().contextSynchronization();
+    EXPECT_EQ(software.read(triggers + CTIGATE), 5u);
+}
+
 TEST(DebugBus, APowerControllerSwitchesCoresOffUnlessADebuggerObjects)
 {
     constexpr std::uint32_t powerControl = 0x10310, powerStatus = 0x10314, keepsPower = 1, wantsPower = 8, isPowered = 1;

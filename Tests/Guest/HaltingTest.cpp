@@ -337,6 +337,7 @@ TEST(Halting, EndsWaitsForADebuggersReasons)
 TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
 {
     constexpr std::uint32_t enabled = 1 | 3 << 1 | 15 << 5, watched = 1 | 3 << 1 | 2 << 3 | 0xFF << 5;
+    constexpr std::uint64_t irqMask = 1 << 7;
     const struct {
         const char *event;
         std::function<void(ExternalDebugger &)> prepare;
@@ -346,6 +347,17 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
         {"a breakpoint", [](auto &d) { d.write(DBGBVR0, loop + 8, 8); d.write(DBGBCR0, enabled); }, byBreakpoint, loop + 8},
         {"a watchpoint", [](auto &d) { d.write(DBGWVR0, counter, 8); d.write(DBGWCR0, watched); }, byWatchpoint, loop + 4},
         {"a step", [](auto &d) { d.halt(); d.core.restartAddress = loop + 4; d.write(EDECR, 4); d.restart(); }, byStep, loop + 8},
+        {"a step that takes an interrupt",
+         [](auto &d) {
+             kq::Signal irq;
+             kq::connectPorts(irq, d.machine.getModel().findPort("irq", 0));
+             d.halt();
+             irq.drive(true);
+             d.core.restartStatus &= ~irqMask;
+             d.write(EDECR, 4);
+             d.restart();
+         },
+         byStep, vectorsEL1 + fromSameLevel + 0x80},
         {"a step that begins an exclusive sequence",
          [](auto &d) { const std::uint32_t ldxr = 0xC85F7C85; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &ldxr, 4); d.write(EDECR, 4); d.restart(); },
          byExclusiveStep, 0x7004},
