@@ -1414,6 +1414,11 @@ TEST(Checkpoint, ProgramsWithoutHandlersEndAtTheSameInstruction)
             restored.restore(directory.name());
             EXPECT_EQ(endOf(restored), end) << "saved " << left << " instructions before";
         }
+        const Directory directory;
+        unstopped.save(directory.name());
+        Machine ended(model, {});
+        ended.restore(directory.name());
+        EXPECT_TRUE(end.starts_with(ended.run(1'000'000).message + " after")) << "saved when it had ended";
     }
 }
 
