@@ -2652,6 +2652,19 @@ TEST(Pravo32, EitherSwitchBringsDataCachesOfAllLevels)
         }
 }
 
+// The instruction caches have shorter lines than the cache below them. The product is so, and nobody has chosen anything wrong.
+TEST(Pravo32, HasNoWarningOfItsOwnCaches)
+{
+    ASSUMES(usual::access);
+    Kernel kernel;
+    kernel.branch(kernel.here());
+    testing::internal::CaptureStderr();
+    host::Machine machine("QOR_Pravo-Bofra", {{"l1_dcache-state_modelled", "1"}, {"l1_icache-state_modelled", "1"}, {"l2_cache-state_modelled", "1"}});
+    kernel.loadInto(machine);
+    machine.run(1000);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 // A reset loses data that only the core's own cache has, unless the core has left coherency before.
 TEST(Pravo32, WarnOfResetsWhileOthersRelyOnACache)
 {

@@ -2021,6 +2021,7 @@ TEST(Checkpoint, UsersSaveARunAndGoOnLater)
     };
     run("--limit 20 --save " + files + "/state " QUORIN_ROOT "/Guests/hello.elf");
     run("--restore " + files + "/state");
+    EXPECT_NE(std::system((program + "--limit 10000000 --save " + files + "/end " QUORIN_ROOT "/Guests/hello.elf >/dev/null 2>&1").c_str()), 0) << "it ends before";
     EXPECT_NE(std::system((program + QUORIN_ROOT "/Guests/hello.elf 2>/dev/null >&-").c_str()), 0) << "its output can't be written";
     std::ostringstream output, expected;
     output << std::ifstream(files + "/output").rdbuf() << "exit 0\n";

@@ -364,15 +364,16 @@ TEST(GuestPrograms, MayStayInAHandler)
 TEST(GuestPrograms, AProgramThatBeginsElsewhereNamesTheParameterForThat)
 {
     const std::string image = std::filesystem::temp_directory_path() / ("quorin-elsewhere-" + std::to_string(::getpid()));
-    std::ofstream(image) << "S309000080007F2003D5FF\n" // at 0x8000: wfi
-                            "S705000080007A\n";        // begins there
+    constexpr const char *begins = "S705000080007A\n", *beginsInT32 = "S7050000800179\n"; // at 0x8000
     const struct {
-        const char *model, *advice, *parameter;
+        const char *model, *advice, *parameter, *start = begins;
     } cases[] = {
         {"QOR_Sarnv8-A_MP", "; the image begins at 0x8000: try --set cpu0.RVBAR=0x8000", "cpu0.RVBAR"},
         {"QOR_Pravo-Folby", "; the image begins at 0x8000: try --set cpu0.RVBARADDR=0x8000", "cpu0.RVBARADDR"},
+        {"QOR_Pravo-Folby", "; the image begins at 0x8000 in T32: try --set cpu0.CFGTE=1 --set cpu0.RVBARADDR=0x8000", "cpu0.RVBARADDR", beginsInT32},
     };
     for (const auto &test : cases) {
+        std::ofstream(image) << "S309000080007F2003D5FF\n" << test.start; // at 0x8000: wfi
         const auto messageOf = [&](const host::Settings &settings) {
             Machine machine(test.model, settings);
             machine.load(image);
