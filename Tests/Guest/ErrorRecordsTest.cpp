@@ -74,6 +74,40 @@ TEST(ErrorRecords, TellSoftwareOfAbortsOnTables)
     }
 }
 
+// Firmware takes the page that has failed out of use.
+TEST(ErrorRecords, HoldPhysicalAddresses)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint32_t load = 0xF9400064, branch = 0xD61F0060; // ldr x4, [x3]; br x3
+    const struct {
+        const char *name, *isSynchronous;
+        std::uint32_t instruction;
+        std::uint64_t table;
+    } cases[] = {
+        {"load", "1", load, P::level2},
+        {"load, reported later", "0", load, P::level2},
+        {"fetch", "1", branch, P::level2},
+        {"table", "1", load, nowhere},
+    };
+    for (const auto &[name, isSynchronous, instruction, table] : cases) {
+        P program;
+        for (const std::uint64_t vector : {0x000, 0x180})
+            program.exitWith(vectorsEL1 + fromSameLevel + vector, erxaddr, 0, 31);
+        program.data(P::level2, nowhere | P::memory);
+        program.data(P::level1 + 8, table | P::table);
+        program.set(errselr, 0);
+        program.set(erxctlr, 1);
+        program.word(0xD50344FF); // MSR DAIFClr, #4
+        program.mov(3, P::gigabyte);
+        program.word(instruction);
+        program.branch(program.here());
+        host::Settings settings = errors;
+        settings.insert(settings.end(), {{"ext_abort_normal_cacheable_read_is_sync", isSynchronous}, {"ext_abort_normal_cacheable_read_ras_type", "4"},
+                                         {"ext_abort_prefetch_ras_type", "4"}, {"ext_abort_ttw_cacheable_read_ras_type", "4"}});
+        EXPECT_EQ(program.run(settings).exitCode, nowhere) << name;
+    }
+}
+
 // Trace tools hear of the address at each error, even if it is the same as before.
 TEST(ErrorRecords, TellTraceToolsOfEachAddress)
 {

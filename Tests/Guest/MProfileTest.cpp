@@ -590,6 +590,22 @@ TEST(MProfile, MovesTheStackPointerFar)
         EXPECT_EQ(program.run(model), "4") << model;
 }
 
+// The second word comes from behind the first, and not from where that points.
+TEST(MProfile, LoadsPairsIntoTheirOwnBase)
+{
+    constexpr std::uint32_t nowhere = 0xF2345678;
+    MProfileProgram program;
+    program.data(variable, nowhere);
+    program.data(variable + 4, 7);
+    program.mov(3, 3);
+    const std::uint32_t again = program.here();
+    program.mov(2, variable);
+    program.code({0xE9D2, 0x2200, 0x3B01}); // ldrd r2, r2, [r2]; subs r3, #1
+    program.branchIf(MProfileProgram::NotEqual, again);
+    program.exit(2);
+    EXPECT_EQ(program.run("QOR_Pravo-Orvik"), "7");
+}
+
 // Each word of the bit band's alias sets and reads a single bit of SRAM, where this program also has its stack.
 TEST(MProfile, ReachesBitsAsWords)
 {
