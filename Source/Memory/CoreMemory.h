@@ -249,8 +249,9 @@ public:
 
     // Sets the details of the external abort that is reported next.
     void describeError(const Error &error) { nextError = error; }
-    // Records an abort that no instruction waits for: it stays in the saved record until the core takes it.
-    void recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isWrite);
+    // Records an abort that no instruction waits for: it stays in the saved record until the core takes it. The virtual address is only known
+    // while the access is under way; without one, AArch32 handlers find the physical one.
+    void recordAsyncAbort(BusAbort kind, std::uint64_t physicalAddress, bool isWrite, std::optional<std::uint64_t> virtualAddress = {});
     // Reports a store that memory has refused after the core had completed it.
     virtual void storeWasRefused(std::uint64_t, qx::Tx_Result) {}
 

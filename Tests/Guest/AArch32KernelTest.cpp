@@ -1012,6 +1012,23 @@ TEST(AArch32Kernel, TranslatesWithLongDescriptors)
     EXPECT_EQ(kernel.outcome(), "77");
 }
 
+// Some products tell of a refused access only later, by an asynchronous abort.
+TEST(AArch32Kernel, LearnsTheVirtualAddressOfALoadThatFailsLater)
+{
+    using K = TranslatedKernel;
+    constexpr std::uint32_t nowhere = 0x70000000, missing = 2 * K::megabyte + 4;
+    K kernel;
+    kernel.data(K::table + 8, nowhere | K::section | K::fullAccess);
+    kernel.word(0xF1080100); // cpsie a
+    kernel.mov(5, missing);
+    kernel.load(4, 5);
+    kernel.branch(kernel.here());
+    kernel.at(K::vectors + K::DataVector);
+    kernel.mrc(4, K::dfar);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome({{"ext_abort_so_read_is_sync", "0"}}), std::to_string(missing));
+}
+
 // Addresses go on at 0 after the last one, and the other way round, wherever the two pages are in host memory, and when one of them is
 // missing.
 TEST(AArch32Kernel, AddressesBeginAnewBehindTheLastOne)
