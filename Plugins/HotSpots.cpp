@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
+#include <stdexcept>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -23,8 +24,10 @@ public:
         : name(core.getName())
     {
         zorvane::CAInterface *const traces = core.getDebugInterface().ObtainInterface("ComponentTraceInterface1", 0, nullptr);
-        Vrex::v1::TraceSource &source = *dynamic_cast<Vrex::v1::ComponentTraceInterface &>(*traces).FindTraceSource("WAYPOINT");
-        branches = source.CreateEventClass(1u << source.FindField("PC")->GetIndex()); // only with this field
+        Vrex::v1::TraceSource *const source = dynamic_cast<Vrex::v1::ComponentTraceInterface &>(*traces).FindTraceSource("WAYPOINT");
+        if (!source)
+            throw std::runtime_error(name + " has no trace source WAYPOINT");
+        branches = source->CreateEventClass(1u << source->FindField("PC")->GetIndex()); // only with this field
         branches->RegisterCallback(&count, this);
     }
     ~HotSpots() override
