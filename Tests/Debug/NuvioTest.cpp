@@ -853,6 +853,21 @@ TEST_F(NuvioTest, AClientDoesSemihostingCallsItself)
     EXPECT_EQ(calls, 3u);
 }
 
+// The call itself isn't one of these steps, although the core completes it within an earlier one.
+TEST_F(NuvioTest, AClientAsksForAStepBehindASemihostingCall)
+{
+    const std::uint64_t call = echo + 8;
+    client.addFunction({"ec_NUVIO_SEMIHOSTING_CALL_EXTENSION", "", {}, "Null", [&](const NuvioArguments &) {
+                            ask("step_setup", {{"steps", 1}, {"unit", "instruction"}});
+                            return ask("semihosting_return", {{"retval", 42}});
+                        }});
+    listen("NUVIO_SEMIHOSTING_CALL_EXTENSION", {{"syncEc", true}});
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("PC")}}, {"data", NuvioValue::Words{echo}}});
+    ask("step_setup", {{"steps", 100}, {"unit", "instruction"}});
+    simulation.go();
+    EXPECT_EQ(readRegister("PC"), call + 8);
+}
+
 TEST_F(NuvioTest, InstructionsComeAsAFewBytesEach)
 {
     std::vector<std::uint8_t> bytes;

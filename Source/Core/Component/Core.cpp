@@ -446,7 +446,7 @@ bool Core::requestStep(std::uint64_t count)
     state->isStepping = true;
     scheduler.wakeUp();
     pendingSteps = count;
-    if (isBetweenInstructions()) // else the core first completes an instruction that waits for a device, which is one of these steps
+    if (goesOnAtPC()) // else the core first completes the instruction there, which may wait for a device: it is one of these steps
         ++stepRequests;
     debugger.passHere();
     return true;
