@@ -50,7 +50,6 @@ private:
     CoreStateRuvel &core;
     const Report warn;
     bool hasVectors = false; // at address 0
-    bool isWarned = false;   // one warning is enough: the program may be right, and take many exceptions
     static constexpr std::uint64_t none = ~std::uint64_t{0};
     std::uint64_t nextHandler = none; // run() looks at it
     std::string unreturned;           // what to say of the exception if its handler doesn't return
