@@ -15,9 +15,9 @@ using namespace x64;
 // After a thousand branches back, a loop is watched for a hundred more, during which its entries are counted. Then it is judged by them.
 static constexpr std::int32_t looksAfter = 1000, watched = 100;
 
-BusyLoops::BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction)
+BusyLoops::BusyLoops(CoreState &state, AccessCode &accessCode, LoopTranslator::FindInstruction findInstruction)
     : state(state)
-    , translator(state, dataSide, std::move(findInstruction))
+    , translator(state, accessCode, std::move(findInstruction))
 {
 }
 

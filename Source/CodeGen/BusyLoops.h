@@ -13,7 +13,7 @@
 // is translated as a whole, the branch at its end leads there.
 class BusyLoops final : public BusyLoopTranslator {
 public:
-    BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction);
+    BusyLoops(CoreState &state, AccessCode &accessCode, LoopTranslator::FindInstruction findInstruction);
 
     // Writes the routine that translated code jumps to when a loop was counted often enough: it notes the loop, and leaves translated code
     // by "leave". Translated loops will use the stubs in "ways" when they end.

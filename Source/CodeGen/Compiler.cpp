@@ -48,11 +48,11 @@ void QUORIN_HOST_CALL noteDecodeCases(CoreState *core, const UnpredictableWarnin
 
 }
 
-Compiler::Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &dataSide,
+Compiler::Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &accessCode,
                    std::function<std::int64_t()> checkTurn)
     : instructionSet(instructionSet)
     , state(state)
-    , dataSide(dataSide)
+    , accessCode(accessCode)
     , checkTurn(std::move(checkTurn))
     , code(state.getHotRegisterBlock(isA64() ? 64 : 32).base, &state.directPages)
     , cold(code.baseAddress(), &state.directPages)
@@ -60,7 +60,7 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &
 {
     if (isA64())
         busyLoops = std::make_unique<BusyLoops>(
-            state, dataSide, [this](VectorTwoSource operation, const VectorForm &form) { return findSameCalculation(operation, form); });
+            state, accessCode, [this](VectorTwoSource operation, const VectorForm &form) { return findSameCalculation(operation, form); });
 }
 
 // --- The code that all translations share
@@ -338,7 +338,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     watchesLoops = busyLoops && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
-    dataSide.beginTranslation(single ? nullptr : &cold);
+    accessCode.beginTranslation(single ? nullptr : &cold);
     copies.beginTranslation(isA64() && !single);
 }
 
@@ -688,8 +688,8 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
                                 std::uint32_t itState, BranchTargetValidity validity)
 {
     known.page.pass(currentOpcode);
-    currentPc = dataSide.instruction = address;
-    dataSide.followsLoadExclusive = followsLoadExclusive;
+    currentPc = accessCode.instruction = address;
+    accessCode.followsLoadExclusive = followsLoadExclusive;
     currentSize = size;
     currentOpcode = opcode;
     currentItState = itState;
@@ -703,7 +703,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     // Other code can only enter a translation at the targets of branches. For any other address, a new translation is made that begins
     // there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);
-    dataSide.isRepeated = holder && holder->loops[TranslationHolder::unitOf(address)];
+    accessCode.isRepeated = holder && holder->loops[TranslationHolder::unitOf(address)];
     if (isEntered && busyLoops)
         busyLoops->straightFrom = address;
     if (isEntered || mode != InstCompileMode::EntryPoint)
@@ -728,7 +728,7 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
         conditionFlags.payTime();
         const bool needsFlags = conditionFlags.areInHost() && readsFlags(instructionSet, currentOpcode, currentSize);
         if (!needsFlags) {
-            if (dataSide.isRepeated) // if their code isn't aligned, some loops take a third longer
+            if (accessCode.isRepeated) // if their code isn't aligned, some loops take a third longer
                 code.align(16);
             conditionFlags.loseInHost();
         }

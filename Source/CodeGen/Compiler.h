@@ -44,7 +44,7 @@ enum class OvalinEncoding : std::uint8_t;
 class Compiler final : public OpTranslator {
 public:
     // The translations are of one instruction set. checkTurn is called when the instructions that the core may execute are used up; it returns the next budget.
-    Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &dataSide, std::function<std::int64_t()> checkTurn);
+    Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &accessCode, std::function<std::int64_t()> checkTurn);
 
     void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) override;
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
@@ -591,7 +591,7 @@ private:
 
     const InstructionSet instructionSet;
     CoreState &state;
-    AccessCode &dataSide;
+    AccessCode &accessCode;
     std::function<std::int64_t()> checkTurn;
     std::int64_t refillBudget()
     {

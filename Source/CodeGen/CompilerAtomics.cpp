@@ -150,7 +150,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     isAccessTraced &= showsLoad;
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
-    dataSide.emitLoad(bytes, code, isOneTransaction ? stopped : abort, flagsOfAtomicLoad(flags));
+    accessCode.emitLoad(bytes, code, isOneTransaction ? stopped : abort, flagsOfAtomicLoad(flags));
     if (isOneTransaction) {
         cold.bind(stopped);
         compares ? offerUpdate(kind, bytes, {operand}, {expected}, true, abort) : offerUpdate(kind, bytes, {operand}, {}, showsLoad, abort);
@@ -164,7 +164,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     if (isLoadTraced || isAccessTraced || state.traces->isActive(CoreTrace::PreCoreStore))
         code.mov(rcx, old);
     emitUpdate();
-    dataSide.emitStore(bytes, code, late, flags);
+    accessCode.emitStore(bytes, code, late, flags);
     repeatIfLate(late, again, debt, abort);
     if (compares)
         reportExpected(bytes);
@@ -245,7 +245,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
     code.mov(rcx, oldValues);
-    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, stopped, flagsOfAtomicLoad(flags), false);
+    accessCode.emitReadElements(bytes, 2, DataAccessKind::Normal, code, stopped, flagsOfAtomicLoad(flags), false);
     cold.bind(stopped);
     offerUpdate(CoreState::IsComparedStore, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true, abort);
     cold.owe(-debt);
@@ -267,7 +267,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.mov(rcx, oldValues);
     cold.jump(write);
     code.bind(write);
-    dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, late, flags);
+    accessCode.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, late, flags);
     repeatIfLate(late, again, debt, abort);
     reportExpected(bytes);
     reportAccess(newValues);

@@ -640,7 +640,7 @@ bool Compiler::readsCounterNearby() const
         reads32[] = {{0x0FF00F0F, 0x0C500F0E}, {0x0FFF0FFF, 0x0E190F1D}};
     constexpr std::uint64_t distance = 32;
     const std::uint64_t page = TranslationHolder::pageOf(currentPc), first = std::max(page, currentPc - std::min(currentPc, distance)),
-                        last = std::min(page + TranslationHolder::pageSize - sizeof(std::uint32_t), currentPc + distance);
+                        last = std::min(page + TranslationHolder::codePageSize - sizeof(std::uint32_t), currentPc + distance);
     for (std::uint64_t address = first; address <= last; address += isT32() ? 2 : 4) {
         std::uint32_t word = 0;
         if (holder && holder->guestCode)
@@ -766,7 +766,7 @@ void Compiler::endBlockAtNextInstruction()
 void Compiler::clearExclusive()
 {
     storePosition(code, currentPc);
-    dataSide.emitClearExclusive(code);
+    accessCode.emitClearExclusive(code);
     state.emitLoadSchedulerWords(code, isA64());
 }
 

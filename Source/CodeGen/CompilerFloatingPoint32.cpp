@@ -270,9 +270,9 @@ void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std
         moveRegisters();
     code.mov(rcx, memory);
     if (load)
-        dataSide.emitReadElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::aligned, false);
+        accessCode.emitReadElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::aligned, false);
     else
-        dataSide.emitWriteElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::aligned);
+        accessCode.emitWriteElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::aligned);
     if (load && !isDirect)
         moveRegisters();
     reportAccess(memory);

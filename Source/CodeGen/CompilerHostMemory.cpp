@@ -41,13 +41,13 @@ bool Compiler::affectHostMemory(Reg address, std::uint32_t key)
         return false;
     load(r12, address);
     if (effect->clearedBytes)
-        dataSide.emitNoteCleared(effect->clearedBytes, code);
+        accessCode.emitNoteCleared(effect->clearedBytes, code);
     if (singleInstruction)
         return false;
     CGLabel usual, refused, done;
     const bool isRead = !effect->needsWriting;
     const std::int32_t debt = code.debt();
-    const DirectRun *const place = dataSide.emitFindHostMemory(isRead, code, usual);
+    const DirectRun *const place = accessCode.emitFindHostMemory(isRead, code, usual);
     if (!place)
         return false;
     if (effect->isHeard) {
@@ -69,7 +69,7 @@ bool Compiler::affectHostMemory(Reg address, std::uint32_t key)
     SpecialRegisters(ruvel()).emitWrite(cold, key);
     cold.test(ecx, ecx);
     cold.jump(HostCondition::NotZero, refused);
-    dataSide.emitRememberHostMemory(isRead, *place, cold);
+    accessCode.emitRememberHostMemory(isRead, *place, cold);
     state.emitLoadSchedulerWords(cold, isA64());
     cold.owe(-debt);
     cold.jump(done);

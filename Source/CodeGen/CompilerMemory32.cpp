@@ -138,7 +138,7 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
 bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
-    if (!dataSide.accessesInPlace() || !count || tracesAccesses)
+    if (!accessCode.accessesInPlace() || !count || tracesAccesses)
         return false;
     CGLabel abort;
     AccessInPlace operands = findAddress({.base = rn, .offset = lowest}, isStore, 4 * count);
@@ -163,7 +163,7 @@ bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std
                 store(reg, value);
         }
     };
-    dataSide.emitInPlace(!isStore, 4, operands, code, abort, qx::AccessFlags::multiple);
+    accessCode.emitInPlace(!isStore, 4, operands, code, abort, qx::AccessFlags::multiple);
     countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
     // A loaded value stays in its register even if that is the base.
     const bool isLoaded = !isStore && rn.id < 16 && list >> rn.id & 1;
@@ -189,7 +189,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         beginAccess(CoreState::IsLoad, 4, count);
         reportLoadedRegisters('R', list & ~pcInList & ~(rn.id < 16 ? 1u << rn.id : 0));
         code.mov(rcx, state.transferBuffer);
-        dataSide.emitReadElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple, false);
+        accessCode.emitReadElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple, false);
         reportAccess();
     }
     // A loaded value stays in its register even if that is the base.
@@ -254,7 +254,7 @@ void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, st
     if (count) {
         beginAccess(CoreState::IsStore, 4, count);
         code.mov(rcx, state.transferBuffer);
-        dataSide.emitWriteElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
+        accessCode.emitWriteElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
         reportAccess();
     }
     if (writeback) {
@@ -272,7 +272,7 @@ void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
     formAddress({.base = rn, .index = rm, .extend = halfwords ? shiftLsl : shiftNone, .amount = halfwords});
     const unsigned bytes = halfwords ? 2 : 1;
     beginAccess(CoreState::IsLoad, bytes, 1);
-    dataSide.emitLoad(bytes, code, abort, 0);
+    accessCode.emitLoad(bytes, code, abort, 0);
     code.mov(loadedValue(8), rcx);
     reportAccess(&state.loadedValue);
     load(guestPc.as(4), {guest::pc32});

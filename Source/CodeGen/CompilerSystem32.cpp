@@ -284,7 +284,7 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
     checkOrderedAlignment({.size = 2}, false, abort);
     beginAccess(CoreState::IsLoad, 4, 2);
     code.mov(rcx, state.transferBuffer);
-    dataSide.emitReadElements(4, 2, DataAccessKind::Normal, code, abort, 0, false);
+    accessCode.emitReadElements(4, 2, DataAccessKind::Normal, code, abort, 0, false);
     reportAccess();
     if (writeback) {
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
@@ -311,7 +311,7 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
     checkOrderedAlignment({.size = 2}, true, abort);
     beginAccess(CoreState::IsStore, 4, 2);
     code.mov(rcx, words);
-    dataSide.emitWriteElements(4, 2, DataAccessKind::Normal, code, abort, 0);
+    accessCode.emitWriteElements(4, 2, DataAccessKind::Normal, code, abort, 0);
     reportAccess();
     if (writeback) {
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);

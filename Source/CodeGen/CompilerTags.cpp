@@ -127,7 +127,7 @@ bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort
         return false;
     CGLabel usual, failed, done;
     const std::int32_t debt = code.debt();
-    const DirectRun *const place = dataSide.emitFindTag(isLoad, code, usual);
+    const DirectRun *const place = accessCode.emitFindTag(isLoad, code, usual);
     if (!place)
         return false;
     checkTagsAreUsable(usual);
@@ -165,7 +165,7 @@ bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort
         cold.callHost(&storeTag, core(), r12, r8, count, false);
     cold.test(eax, eax);
     cold.jump(HostCondition::Zero, failed);
-    dataSide.emitRememberTag(isLoad, *place, cold);
+    accessCode.emitRememberTag(isLoad, *place, cold);
     state.emitLoadSchedulerWords(cold, isA64());
     if (isLoad)
         cold.mov(rcx, variable(&ruvel().tags->loaded));
@@ -240,7 +240,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
             inBuffer.displacement += 8;
         }
         code.mov(rcx, state.transferBuffer);
-        dataSide.emitWriteElements(8, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::ignoresTags);
+        accessCode.emitWriteElements(8, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::ignoresTags);
         reportAccess();
     }
     if (extent == Extent::Block)

@@ -341,7 +341,7 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         const std::int32_t distance = static_cast<std::int32_t>(bits(word, 6, 0) * access->memoryBytes) * (bits(word, 23, 23) ? 1 : -1);
         const Address address{.base = generalOf(isNarrow ? bits(word, 18, 16) : bits(word, 19, 16)), .offset = distance,
                               .before = bits(word, 24, 24) != 0, .writeback = bits(word, 21, 21) != 0};
-        if (!dataSide.accessesInPlace())
+        if (!accessCode.accessesInPlace())
             return nullptr;
         return [=, this](CGLabel &fails) { accessVectorBlock(access->isStore, access->memoryBytes, elementBytes, !isUnsigned, rd, address, fails); };
     }
@@ -582,7 +582,7 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
             to.vector(widenings[isSigned][memoryBytes == 2 ? 2 : elementBytes / 4], xmm0, place.as(16 * memoryBytes / elementBytes));
         to.movdqu(element(rd, 16), xmm0);
     };
-    dataSide.emitInPlace(!isStore, memoryBytes, operands, code, fails, qx::AccessFlags::multiple);
+    accessCode.emitInPlace(!isStore, memoryBytes, operands, code, fails, qx::AccessFlags::multiple);
     moveBase(operands, address);
 }
 

@@ -224,7 +224,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         code.jump(HostCondition::NotZero, misaligned);
         cold.bind(misaligned);
         jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
-        dataSide.emitAlignmentFault(cold, abort, isStore ? MisalignedAccess::Store : MisalignedAccess::Load);
+        accessCode.emitAlignmentFault(cold, abort, isStore ? MisalignedAccess::Store : MisalignedAccess::Load);
         code.bind(allowed);
     }
     // beginAccess() does this for several elements.
@@ -234,10 +234,10 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
     if (isStore) {
         moveElements(buffer);
         code.mov(rcx, buffer);
-        dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address));
+        accessCode.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address));
     } else {
         code.mov(rcx, buffer);
-        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address) | qx::AccessFlags::vectorElements, false);
+        accessCode.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address) | qx::AccessFlags::vectorElements, false);
         moveElements(buffer);
     }
     reportAccess();

@@ -29,9 +29,9 @@ void forEachBit(std::uint64_t bits, Visit &&visit)
 
 } // namespace
 
-LoopTranslator::LoopTranslator(CoreState &state, AccessCode &dataSide, FindInstruction findInstruction)
+LoopTranslator::LoopTranslator(CoreState &state, AccessCode &accessCode, FindInstruction findInstruction)
     : state(state)
-    , dataSide(dataSide)
+    , accessCode(accessCode)
     , findInstruction(std::move(findInstruction))
     , code(state.getHotRegisterBlock(64).base)
     , cold(state.getHotRegisterBlock(64).base)
@@ -116,7 +116,7 @@ void LoopTranslator::chooseWindows()
         if (!step.accessedBytes || step.alwaysLeaves)
             continue;
         const auto findAsIn = [&](const Step &other) {
-            step.window = other.accessedBytes ? dataSide.findWindow(other.address, !step.isStore, step.accessedBytes) : std::nullopt;
+            step.window = other.accessedBytes ? accessCode.findWindow(other.address, !step.isStore, step.accessedBytes) : std::nullopt;
             return step.window.has_value();
         };
         const auto findByRegister = [&](const Step &other) { return other.reads & step.reads && findAsIn(other); };
@@ -507,7 +507,7 @@ const std::uint8_t *LoopTranslator::writeEntry()
         cold.test(variable(&state.asCoreStateRuvel()->here.stackAlignmentMask), HostRegister{pinnedHosts[31], 4});
         cold.jump(HostCondition::NotZero, denied);
     }
-    if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {
+    if (const std::uint64_t *const reservation = accessCode.reservationThatStoresEnd()) {
         cold.cmp(variable(reservation), -1);
         cold.mov(r10, variable(&state.directPages)); // the comparison may have used r10 to reach the reservation
         cold.jump(HostCondition::NotEqual, denied);

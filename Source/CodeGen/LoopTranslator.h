@@ -32,7 +32,7 @@ public:
     // Finds the host's vector instruction that does the same as an operation of the guest, or none.
     using FindInstruction = std::function<VectorInstruction(VectorTwoSource, const VectorForm &)>;
 
-    LoopTranslator(CoreState &state, AccessCode &dataSide, FindInstruction findInstruction);
+    LoopTranslator(CoreState &state, AccessCode &accessCode, FindInstruction findInstruction);
 
     // Begins to record a loop. Its instructions follow in the order of their addresses.
     void begin();
@@ -275,7 +275,7 @@ private:
     void writeWaysOut(std::uint8_t *branch);
 
     CoreState &state;
-    AccessCode &dataSide;
+    AccessCode &accessCode;
     const FindInstruction findInstruction;
     CodeGen code, cold;
 

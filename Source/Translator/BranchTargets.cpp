@@ -55,7 +55,7 @@ std::int64_t distanceT32(std::uint32_t word)
 
 void note(PageBranches &branches, std::int64_t at, std::int64_t distance)
 {
-    if (const auto target = static_cast<std::uint64_t>(at + distance); distance && target < TranslationHolder::pageSize)
+    if (const auto target = static_cast<std::uint64_t>(at + distance); distance && target < TranslationHolder::codePageSize)
         branches.targets[TranslationHolder::unitOf(target)] = true;
 }
 
@@ -88,7 +88,7 @@ PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::u
     const auto findInEight = [&](const std::uint8_t *words) { return _mm_packs_epi32(findInFour(words), findInFour(words + 16)); };
     PageBranches result;
     std::int64_t lastCall = -1;
-    for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::pageSize); first += 64) {
+    for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::codePageSize); first += 64) {
         // 0xFF for each word that may be a branch
         const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 32));
         for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1) {
@@ -118,7 +118,7 @@ PageBranches scanHalfwords(const std::uint8_t *page)
         return _mm_or_si128(isShort, belong(0xE800, 0xE000)); // B of 16 bits, and the first halfword of BL and other long branches
     };
     // The last halfword isn't looked at: the rest of its instruction may be in the next page.
-    constexpr std::int64_t last = TranslationHolder::pageSize - 2;
+    constexpr std::int64_t last = TranslationHolder::codePageSize - 2;
     PageBranches result;
     for (std::int64_t first = 0; first < last; first += 32) {
         // 0xFF for each halfword that may begin a branch
@@ -163,19 +163,19 @@ static bool alwaysBranches(InstructionSet instructionSet, std::uint32_t word)
 // that one, the count goes on, at most to the end of the page.
 std::uint64_t findLongestWay(InstructionSet instructionSet, const TranslationHolder::GuestCode &page, std::uint64_t address)
 {
-    constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
-    std::uint64_t place = address % pageSize;
+    constexpr std::uint64_t codePageSize = TranslationHolder::codePageSize;
+    std::uint64_t place = address % codePageSize;
     const bool isT32 = instructionSet != InstructionSet::A64 && instructionSet != InstructionSet::A32;
     std::uint64_t count = 0, reached = place;
     unsigned conditional = 0; // how many of the next instructions depend on an IT instruction; some can be in the next page
-    while (place < pageSize) {
+    while (place < codePageSize) {
         if (!page.fetched[TranslationHolder::unitOf(place)])
             return ~std::uint64_t{0};
         std::uint32_t word = 0;
-        std::memcpy(&word, &page.bytes[place], std::min(sizeof word, pageSize - place));
+        std::memcpy(&word, &page.bytes[place], std::min(sizeof word, codePageSize - place));
         const bool isBranch = instructionSet != InstructionSet::A32 || extractBits(word, 27, 25) == 0b101;
         const std::uint64_t target = place + static_cast<std::uint64_t>(isBranch ? branchDistance(instructionSet, word) : 0);
-        if (target < pageSize)
+        if (target < codePageSize)
             reached = std::max(reached, target);
         ++count;
         if (!conditional && alwaysBranches(instructionSet, word) && reached <= place)
@@ -192,7 +192,7 @@ template <class Unit, class IsWanted>
 static bool hasAny(const std::uint8_t *page, const IsWanted &isWanted)
 {
     std::uint32_t found = 0; // no early exit, so that the compiler can compare several units at once
-    for (std::size_t at = 0; at < TranslationHolder::pageSize; at += sizeof(Unit)) {
+    for (std::size_t at = 0; at < TranslationHolder::codePageSize; at += sizeof(Unit)) {
         Unit unit;
         std::memcpy(&unit, page + at, sizeof unit);
         found |= isWanted(unit);

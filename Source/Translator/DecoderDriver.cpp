@@ -174,7 +174,7 @@ void DecoderDriver::noteTimedInstructions(TranslationHolder &holder) const
     if (!coreState.scheduler || !coreState.scheduler->annotatesTime())
         return;
     const std::uint8_t *const bytes = holder.guestCode->bytes.data();
-    for (std::uint64_t place = 0; place + sizeof(std::uint32_t) <= TranslationHolder::pageSize; place += decoder.fetchGranule())
+    for (std::uint64_t place = 0; place + sizeof(std::uint32_t) <= TranslationHolder::codePageSize; place += decoder.fetchGranule())
         if (coreState.scheduler->mayWaitBefore(findTimedInstructionAt(decoder.getInstructionSet(), bytes + place)))
             holder.branchTargets.set(TranslationHolder::unitOf(place));
 }
@@ -287,7 +287,7 @@ bool DecoderDriver::isEnteredBehindBranch(std::uint64_t address, const Translati
 std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t address)
 {
     const InstructionSet set = decoder.getInstructionSet();
-    const std::uint64_t nearest = std::min(address % TranslationHolder::pageSize, reachOfLoadExclusive);
+    const std::uint64_t nearest = std::min(address % TranslationHolder::codePageSize, reachOfLoadExclusive);
     if ((words || halfwords) && !current->hasExclusives)
         return {};
     if (words) {
@@ -324,7 +324,7 @@ void DecoderDriver::traceInstruction()
 
 void DecoderDriver::noteContinuation(TranslationHolder &holder)
 {
-    const std::uint64_t nextPage = holder.getPageBase() + TranslationHolder::pageSize;
+    const std::uint64_t nextPage = holder.getPageBase() + TranslationHolder::codePageSize;
     for (std::uint32_t offset = 0; offset < instruction.size; offset += TranslationHolder::unitSize) {
         const std::uint64_t index = (instruction.address + offset - nextPage) / TranslationHolder::unitSize;
         if (index == holder.continuation.size())

@@ -70,11 +70,11 @@ struct JumpTargets {
 // quarter of the smallest page of an MMU.
 class TranslationHolder : public StreamAllocator {
 public:
-    static constexpr std::uint64_t pageSize = 1024;
+    static constexpr std::uint64_t codePageSize = 1024;
     // The smallest page size of MMUs: the parts of such a page lie side by side at every address
     static constexpr std::uint64_t mmuPageSize = 4096;
     static constexpr std::uint64_t unitSize = 2; // instructions begin at multiples of it
-    static constexpr std::size_t units = pageSize / unitSize;
+    static constexpr std::size_t units = codePageSize / unitSize;
     struct Entries {
         std::array<std::uint32_t, units> code{}; // offset of each instruction's code from the base; 0: it can't be entered
         std::uintptr_t base = 0;
@@ -98,14 +98,14 @@ public:
         entries.holder = this;
     }
 
-    static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~(pageSize - 1); }
+    static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~(codePageSize - 1); }
     static constexpr std::uint64_t mmuPageOf(std::uint64_t address) { return address & ~(mmuPageSize - 1); }
-    static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
+    static constexpr std::size_t unitOf(std::uint64_t address) { return address % codePageSize / unitSize; }
 
     std::uint64_t getPageBase() const { return pageBase; }
     // A page of memory can be mapped at several guest addresses. This converts any of them to the one at which the page was found first,
     // which all other functions expect.
-    std::uint64_t home(std::uint64_t address) const { return pageBase + address % pageSize; }
+    std::uint64_t home(std::uint64_t address) const { return pageBase + address % codePageSize; }
     bool runsAnywhere = false; // the code can also run at the page's other addresses
 
     // Called by the code generator for each instruction, with the place where its host code can be entered. Null: the instruction is only
@@ -133,7 +133,7 @@ public:
 
     // A copy of the page's guest memory, as it was last read.
     struct GuestCode {
-        std::array<std::uint8_t, pageSize> bytes{};
+        std::array<std::uint8_t, codePageSize> bytes{};
         std::array<bool, units> fetched{}; // units from which instructions were read
         bool isNonSecure = false;
         bool isWhole = true; // false: some of it may not be fetched, see CompileContext::mayFetch
@@ -187,8 +187,8 @@ public:
         std::size_t target; // unit within the target's page
         const std::uint8_t *entry = nullptr; // the target's code, if the branch leads there directly
     };
-    std::array<std::vector<SideBranch>, mmuPageSize / pageSize> sideBranches; // by the target's page
-    static constexpr std::size_t placeInMmuPage(std::uint64_t address) { return address % mmuPageSize / pageSize; }
+    std::array<std::vector<SideBranch>, mmuPageSize / codePageSize> sideBranches; // by the target's page
+    static constexpr std::size_t placeInMmuPage(std::uint64_t address) { return address % mmuPageSize / codePageSize; }
 
     // Branches within the page to code that has no translation yet. They search for it until it is translated.
     struct OpenBranch {

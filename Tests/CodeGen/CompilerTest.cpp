@@ -188,7 +188,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
     for (const auto &test : cases) {
         GuestMachine machine({add(0, 1), test.emit, add(0, 1)});
         auto &state = machine.core.state;
-        state.writeSctlr(state.getSctlr(1) | 1 << 3, 1);
+        state.writeSctlrOfLevel(state.getSctlr(1) | 1 << 3, 1);
         state.applyLateWrites();
         state.sp = 8;
         machine.run();

@@ -631,8 +631,8 @@ void CoreScheduler::payAllowance()
 // its end makes conditional.
 std::uint64_t CoreScheduler::longestBlock() const
 {
-    constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
-    return state->isAArch64State() ? pageSize / 4 : pageSize / 2 + 4;
+    constexpr std::uint64_t codePageSize = TranslationHolder::codePageSize;
+    return state->isAArch64State() ? codePageSize / 4 : codePageSize / 2 + 4;
 }
 
 // Has translated code return early enough not to exceed the allowance, but not before the next instruction.

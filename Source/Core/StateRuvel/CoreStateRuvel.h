@@ -226,7 +226,7 @@ public:
     static constexpr unsigned bigEndianCodeBit = 31;
     static constexpr unsigned nonMaskableFiqBit = 27; // SCTLR.NMFI: software can't mask FIQs
     std::uint64_t getSctlr(std::uint32_t level) const { return sctlr[bankOf(level)]; }
-    void writeSctlr(std::uint64_t value, std::uint32_t level);
+    void writeSctlrOfLevel(std::uint64_t value, std::uint32_t level);
     // For AArch32. Bits without copies for each security state change in both registers, and Non-secure code can't change them.
     void writeSCTLR(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readSCTLR(std::uint32_t bank) const { return sctlr[bank].low; }

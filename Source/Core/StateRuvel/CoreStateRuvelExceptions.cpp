@@ -118,7 +118,7 @@ bool CoreStateRuvel::failsTransaction(ExceptionKind interrupt, std::uint32_t lev
 {
     if (!transactionDepth)
         return false;
-    constexpr std::uint32_t masks[] = {0, 1 << 7, 1 << 6, 1 << 8}; // of IRQ, FIQ and SError in SPSR
+    constexpr std::uint32_t masks[] = {0, 1 << Pstate::I, 1 << Pstate::F, 1 << Pstate::A}; // of IRQ, FIQ and SError in SPSR
     transactions->failByInterrupt(canMask(level) ? masks[static_cast<std::uint32_t>(interrupt)] : 0);
     return true;
 }
@@ -216,7 +216,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
         returnOffset = vectorOffset == callVector ? returnOffset : 0;
         vectorOffset = route.routed && vectorOffset < irqVector ? trapVector : vectorOffset;
     }
-    constexpr std::uint32_t maskFiq = 1u << 6, maskIrq = 1u << 7, maskAborts = 1u << 8;
+    constexpr std::uint32_t maskFiq = 1u << Pstate::F, maskIrq = 1u << Pstate::I, maskAborts = 1u << Pstate::A;
     constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, speculativeStoreBypassBit = 1u << 23;
     constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
 

@@ -19,8 +19,6 @@ using enum CoreSignal;
 
 namespace {
 
-// In PSTATE
-constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
 constexpr std::uint32_t unspecifiedError = 0x1400000; // syndrome of an error without details
 
 // The count at which a wait with a timeout really ends. Parameters can make timeouts come so many percent too late, or too early if negative.
@@ -56,8 +54,8 @@ bool CoreStateRuvel::neverMasksErrors() const
 
 CoreStateRuvel::Reception CoreStateRuvel::receptionOf(EventSource source) const
 {
-    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask], irqMasked = hasBit(cpsrWord, maskIrq) || inputs[InterruptMask];
-    const bool abortMasked = hasBit(cpsrWord, maskAborts);
+    const bool fiqMasked = hasBit(cpsrWord, Pstate::F) || inputs[InterruptMask], irqMasked = hasBit(cpsrWord, Pstate::I) || inputs[InterruptMask];
+    const bool abortMasked = hasBit(cpsrWord, Pstate::A);
     // Monitor mode can take interrupts that Non-secure software has masked.
     const auto monitorOverrides = [this](bool isRouted, unsigned isMaskable) { return isRouted && !hasOnlyMonitorMode() && !hasBit(scr, isMaskable); };
     const auto urgent = nonMaskableInterrupts();

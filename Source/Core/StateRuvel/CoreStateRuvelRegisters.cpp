@@ -201,7 +201,7 @@ bool CoreStateRuvel::hasOnlyMonitorMode() const
 
 std::uint32_t CoreStateRuvel::lockedMasks() const
 {
-    constexpr std::uint32_t fiqs = 1 << 6, aborts = 1 << 8;
+    constexpr std::uint32_t fiqs = 1 << Pstate::F, aborts = 1 << Pstate::A;
     if (!hasOnlyMonitorMode() || !nonSecure)
         return 0;
     return (hasBit(scr, Scr::FW) ? 0 : fiqs) | (hasBit(scr, Scr::AW) ? 0 : aborts);
@@ -209,7 +209,7 @@ std::uint32_t CoreStateRuvel::lockedMasks() const
 
 std::uint32_t CoreStateRuvel::lockedMasks(std::uint32_t newStatus) const
 {
-    constexpr std::uint32_t fiqs = 1 << 6;
+    constexpr std::uint32_t fiqs = 1 << Pstate::F;
     const bool isMaskable = features.architectureVersion >= ArchitectureVersion::V8 || !hasBit(currentSctlr, nonMaskableFiqBit);
     return lockedMasks() | (isMaskable ? 0 : newStatus & fiqs);
 }
@@ -232,7 +232,7 @@ CoreStateRuvel::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
     return level == 2 || (level == 0 && here.hostRegime) ? HypBank : NonSecureBank;
 }
 
-void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
+void CoreStateRuvel::writeSctlrOfLevel(std::uint64_t value, std::uint32_t level)
 {
     const ControlRegisterResets &registers = features.controlRegisters;
     const Bank bank = bankOf(level);

@@ -31,7 +31,7 @@ CodePage::CodePage(CompileContext &context, std::uint64_t address, const Identit
     runsAnywhere = identity.onlyAddress == Identity::anywhere;
     guestCode = &memory;
     jumpTargets = &context.targetsInUse;
-    cache.pagesByPhysicalNumber.emplace(identity.physicalBase / pageSize, this);
+    cache.pagesByPhysicalNumber.emplace(identity.physicalBase / codePageSize, this);
 }
 
 CodePage::~CodePage()
@@ -44,7 +44,7 @@ CodePage::~CodePage()
     std::erase(cache.unwatchedPages, this);
     if (cache.steppedPage == this)
         cache.steppedPage = nullptr;
-    auto [page, end] = cache.pagesByPhysicalNumber.equal_range(identity.physicalBase / pageSize);
+    auto [page, end] = cache.pagesByPhysicalNumber.equal_range(identity.physicalBase / codePageSize);
     while (page->second != this)
         ++page;
     cache.pagesByPhysicalNumber.erase(page);
@@ -167,7 +167,7 @@ void CodePage::directAccessWithdrawn()
     const bool wasWatched = isWatched();
     host = nullptr;
     ++withdrawals;
-    constexpr std::uint64_t first = 0, last = pageSize - 1;
+    constexpr std::uint64_t first = 0, last = codePageSize - 1;
     cache.traces.withdrawnFromPage.fire(getPageBase(), first, last);
     cache.traces.withdrawn.fire(first, last, true, wasWatched, isWatched());
     traceLines(CodeTraceSources::AccessWithdrawn);
@@ -214,7 +214,7 @@ bool CodePage::refresh(std::uint64_t address)
         acquireDirectAccess(address);
     if (!host)
         return isUpToDate = false;
-    takeOver(host, 0, pageSize);
+    takeOver(host, 0, codePageSize);
     isComplete = true;
     return isUpToDate = replaceCode();
 }
@@ -249,8 +249,8 @@ bool CodePage::readInPieces(std::uint64_t address)
 {
     isComplete = !isTranslated(home(address));
     isFollowed = true;
-    constexpr std::size_t lines = pageSize / cacheLine, unitsOfLine = cacheLine / unitSize;
-    std::array<std::uint8_t, pageSize> present;
+    constexpr std::size_t lines = codePageSize / cacheLine, unitsOfLine = cacheLine / unitSize;
+    std::array<std::uint8_t, codePageSize> present;
     for (std::size_t line = 0; line < lines; ++line) {
         const std::size_t first = line;
         while (line < lines && (isComplete || memory.isAnyFetched(line * unitsOfLine, unitsOfLine)))
@@ -267,8 +267,8 @@ bool CodePage::readInPieces(std::uint64_t address)
 // Reads the whole page for a new translation. But instructions that were fetched already stay as they were at the last synchronisation.
 bool CodePage::readRest()
 {
-    std::array<std::uint8_t, pageSize> present;
-    if (!read(0, pageSize, present.data())) {
+    std::array<std::uint8_t, codePageSize> present;
+    if (!read(0, codePageSize, present.data())) {
         memoryMayHaveChanged();
         return false;
     }
@@ -367,7 +367,7 @@ void CodePage::acquireDirectAccess(std::uint64_t address)
         return;
 
     qx::MemoryClient *const core = cache.memory.coreCallback();
-    const qx::AddressRange page = qx::AddressRange::sized(identity.physicalBase, pageSize);
+    const qx::AddressRange page = qx::AddressRange::sized(identity.physicalBase, codePageSize);
     if (record.hasGrant() && record.readHost && record.granted.contains(page)) {
         host = record.readHost + (identity.physicalBase - record.granted.lo);
         memory.latency = core ? core->clampTime(record.readLatency) : 0;
@@ -405,7 +405,7 @@ void CodePage::noteSlowCode(std::uint64_t address, const qx::TransactionRecord &
         const bool isExtended = attributes.attributes & qx::MemoryAttributes::ExtendedSecurity, isNonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
         std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx (PA = %s-%08llx). Simulation performance will be reduced."
                                          " DMI is direct access to host memory: a BusSlave gives it where setAccess says accessMode::Memory, unless a tool traces the bus.",
-                      Number{address}, spaces[2 * isExtended + isNonSecure], Number{identity.physicalBase + address % pageSize});
+                      Number{address}, spaces[2 * isExtended + isNonSecure], Number{identity.physicalBase + address % codePageSize});
     }
     cache.slowCode = {text, &hasWarned};
 }

@@ -69,7 +69,7 @@ public:
     bool complete() { return isComplete || readRest(); }
 
     // The pages with the same identity in the same 4 KiB page of the MMU, by their place there
-    std::array<CodePage *, mmuPageSize / pageSize> neighbours{};
+    std::array<CodePage *, mmuPageSize / codePageSize> neighbours{};
     std::size_t placeInMemory() const { return placeInMmuPage(identity.physicalBase); }
     // Direct branches of neighbours jump straight to this page's code.
     bool isConnected = false;
@@ -83,7 +83,7 @@ public:
 
 private:
     static constexpr std::uint64_t partSize = 32; // the smallest memory region
-    static std::size_t partOf(std::uint64_t address) { return address % pageSize / partSize; }
+    static std::size_t partOf(std::uint64_t address) { return address % codePageSize / partSize; }
     bool examine(std::uint64_t address); // finds out whether the address's part may be fetched
     bool isReadAlike(qx::MemoryAttributes other) const;
     void observe(qx::MemoryMapping &newMapping, std::uint64_t address);
@@ -122,6 +122,6 @@ private:
     bool isUpToDate = false; // no change was reported since the last comparison with memory
     GuestCode memory;
     struct Parts {
-        std::bitset<pageSize / partSize> examined, allowed;
+        std::bitset<codePageSize / partSize> examined, allowed;
     } parts; // only used if memory.isWhole is false
 };

@@ -108,7 +108,7 @@ void CompileContext::addRecent(std::uint64_t address, CodePage &page)
         // If an instruction of the replaced page continues on the next one, a change there would no longer remove the jump targets in the
         // replaced page: so they go now.
         if (!sharesPages && place->entries && !place->entries->holder->continuation.empty())
-            jumpTargets->forget(place->number * TranslationHolder::pageSize, TranslationHolder::pageSize);
+            jumpTargets->forget(place->number * TranslationHolder::codePageSize, TranslationHolder::codePageSize);
     }
     *place = {numberOf(address), &entries};
 }
@@ -158,7 +158,7 @@ void CompileContext::addNeighbours(std::uint64_t address, CodePage &page)
 {
     if (!page.runsAnywhere || !page.isMappedAt(address) || page.getMapping().getPageSizeLog2(address) < mmuPageLog2)
         return;
-    for (std::uint64_t distance = TranslationHolder::pageSize; distance < 1 << mmuPageLog2; distance += TranslationHolder::pageSize) {
+    for (std::uint64_t distance = TranslationHolder::codePageSize; distance < 1 << mmuPageLog2; distance += TranslationHolder::codePageSize) {
         const std::uint64_t there = TranslationHolder::pageOf(address) ^ distance;
         CodePage::Identity identity = page.identity;
         identity.physicalBase ^= distance;
@@ -176,7 +176,7 @@ bool CompileContext::continuesUnchanged(const CodePage &page)
 {
     if (sharesPages || page.continuation.empty())
         return true;
-    FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
+    FetchRequest request{.address = page.getPageBase() + TranslationHolder::codePageSize, .size = TranslationHolder::unitSize};
     // To translate the next page's address can take the guest's time. A core that is restored from a checkpoint has no translated code yet,
     // and takes that time only when an instruction continues there. To take it at the same moment, this core gives up its code, and
     // translates it again.
@@ -222,7 +222,7 @@ CodePage *CompileContext::upToDatePage(std::uint64_t address)
 qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
 {
     const std::uint64_t first = address >> mmuPageLog2 << mmuPageLog2;
-    for (std::uint64_t offset = 0; offset < 1 << mmuPageLog2; offset += TranslationHolder::pageSize)
+    for (std::uint64_t offset = 0; offset < 1 << mmuPageLog2; offset += TranslationHolder::codePageSize)
         if (const CodePage *const page = lastPage(first + offset); page && page->isMappedAt(first + offset))
             if (qx::MemoryMapping &mapping = page->getMapping(); mapping.getPageSizeLog2(first) >= mmuPageLog2)
                 return &mapping;
@@ -238,7 +238,7 @@ CodePage *CompileContext::mapPage(std::uint64_t address)
         return nullptr;
     }
     const std::uint64_t mappedSize = std::uint64_t{1} << mapping->getPageSizeLog2(address);
-    const bool isOfWholePage = mappedSize >= TranslationHolder::pageSize, isOfNeighbours = mappedSize >= TranslationHolder::mmuPageSize;
+    const bool isOfWholePage = mappedSize >= TranslationHolder::codePageSize, isOfNeighbours = mappedSize >= TranslationHolder::mmuPageSize;
     const CodePage::Identity identity{
         .physicalBase = TranslationHolder::pageOf(mapping->getOutputAddress(address)),
         .isNonSecure = (mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::NonSecure) != 0,
@@ -294,7 +294,7 @@ JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
 
 void CompileContext::findNeighbours(CodePage &page)
 {
-    for (std::uint64_t distance = TranslationHolder::pageSize; distance < TranslationHolder::mmuPageSize; distance += TranslationHolder::pageSize) {
+    for (std::uint64_t distance = TranslationHolder::codePageSize; distance < TranslationHolder::mmuPageSize; distance += TranslationHolder::codePageSize) {
         CodePage::Identity identity = page.identity;
         identity.physicalBase ^= distance;
         const auto there = pages.find(numberOf(identity.physicalBase));
@@ -351,7 +351,7 @@ void CompileContext::forget(CodePage &page, const Use &use)
     if (RecentPage *const known = findRecent(*use.recentPages, use.address); known && known->entries == &page.getEntries())
         *known = {};
     // The page before must be forgotten, too, if its code continues on this one.
-    RecentPage *const before = sharesPages ? nullptr : findRecent(*use.recentPages, use.address - TranslationHolder::pageSize);
+    RecentPage *const before = sharesPages ? nullptr : findRecent(*use.recentPages, use.address - TranslationHolder::codePageSize);
     const bool goesOnHere = before && !before->entries->holder->continuation.empty();
     if (goesOnHere)
         *before = {};

@@ -97,7 +97,7 @@ private:
     void chooseJumpTargets();
     std::unique_ptr<JumpTargets> takeJumpTargets();
     JumpTargets *findTargets(const RecentPages *ofSpace); // null if the address space has none
-    static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
+    static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::codePageSize; }
     static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null if the page isn't there
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
     void addRecent(std::uint64_t address, CodePage &);

@@ -133,7 +133,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
 
     // Looks for the page among the recent ones.
     code.mov(rcx, guestPc);
-    code.shr(rcx, std::countr_zero(Holder::pageSize));
+    code.shr(rcx, std::countr_zero(Holder::codePageSize));
     code.mov(r8d, ecx);
     code.shr(r8d, std::countr_zero(sets));
     code.xor_(r8d, ecx);

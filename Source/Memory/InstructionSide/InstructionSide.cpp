@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
+constexpr std::uint64_t codePageSize = TranslationHolder::codePageSize;
 
 }
 
@@ -114,7 +114,7 @@ template <class Visit> void InstructionSide::forEachPhysicalPage(const qx::Addre
 {
     if (range.empty())
         return;
-    const std::uint64_t first = range.lo / pageSize, last = range.hi / pageSize;
+    const std::uint64_t first = range.lo / codePageSize, last = range.hi / codePageSize;
     if (last - first > pagesByPhysicalNumber.size()) {
         for (const auto &[number, page] : pagesByPhysicalNumber)
             if (number >= first && number <= last)
@@ -146,7 +146,7 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
         ++renewals;
         noteBreakpoints(TranslationHolder::pageOf(first), TranslationHolder::pageOf(last));
         forEachCompileContext([](CompileContext &context) { context.disconnectAll(); });
-        forEachPage(first - std::min(first, pageSize), last, [&](CodePage &page) {
+        forEachPage(first - std::min(first, codePageSize), last, [&](CodePage &page) {
             if (page.runsAnywhere || page.getPageBase() >= TranslationHolder::pageOf(first) || !page.continuation.empty())
                 page.breakpointsChanged();
         });

@@ -250,7 +250,7 @@ TEST(CoreStateRuvel, WaitsOnlyWhileThereIsNothingToDo)
     constexpr std::uint64_t untrapped = 5u << 16; // SCTLR_EL1.nTWI and nTWE
     CoreAR core;
     CoreStateRuvel &state = core.state;
-    state.writeSctlr(untrapped, 1);
+    state.writeSctlrOfLevel(untrapped, 1);
     core.enter(el0t | masked);
     state.clearEventRegister(); // the exception return in "enter" has set the event register
 
@@ -269,6 +269,6 @@ TEST(CoreStateRuvel, WaitsOnlyWhileThereIsNothingToDo)
     EXPECT_EQ(state.executeWFE(), Waits) << "the event is used up";
 
     state.setRunState(CoreRunState::Running);
-    state.writeSctlr(0, 1);
+    state.writeSctlrOfLevel(0, 1);
     EXPECT_EQ(state.executeWFE(), Trapped);
 }

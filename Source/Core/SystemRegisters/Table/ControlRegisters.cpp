@@ -65,8 +65,8 @@ constexpr Field gpccrFields[] = {
 constexpr Field gptbrFields[] = {{"BADDR", 0, 48, "Base Address of GPT"}};
 
 constexpr Row rows[] = {
-    {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm, fineTrap<29>}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
-    {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
+    {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm, fineTrap<29>}, unit<&State::getSctlr, &State::writeSctlrOfLevel, 1>, nullptr, sctlrEL1Fields},
+    {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlrOfLevel, 3>, hasEL3, sctlrEL3Fields},
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, fineTrap<12>, tcpacEl3}, unit<&State::cpacr, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coprocessor trap register EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // There is no trace unit whose output these would filter.

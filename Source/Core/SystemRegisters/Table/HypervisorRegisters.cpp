@@ -23,7 +23,7 @@ bool hasSecureEL2WithTables(const CoreFeatures &features) { return features.hasS
 constexpr Row rows[] = {
     {"VMPIDR_EL2", "Virtualization Multiprocessor ID", {3, 4, 0, 0, 5}, {el2}, keptBits<0xFF41FFFFFF, &State::vmpidr>, hasEL2},
     {"VPIDR_EL2", "Virtualization Processor ID", {3, 4, 0, 0, 0}, {el2}, kept<&State::vpidr>, hasEL2},
-    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlr, 2>, zeroWithoutEL2, sctlrEL2Fields},
+    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlrOfLevel, 2>, zeroWithoutEL2, sctlrEL2Fields},
     {"CPTR_EL2", "Hyp CoPro Trap", {3, 4, 1, 1, 2}, {el2, tcpacEl3}, unit<&State::readCptrEl2, &State::writeCptrEl2>, zeroWithoutEL2},
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::hcr, &State::writeHcrEl2>, zeroWithoutEL2, hcrFields},
     {"HCRX_EL2", "Hyp Extended Configuration", {3, 4, 1, 2, 2}, {el2, toEL3WhenClear<&State::scr, 38>}, lateBits<lateRegister::Hcrx, &ControlRegisterResets::hcrx, &State::hcrxWritten, false>, hasExtendedConfiguration, hcrxFields},
