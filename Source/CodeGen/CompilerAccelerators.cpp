@@ -30,12 +30,11 @@ static_assert(sizeof(AcceleratorAccess) == 4);
 // it in SCTLR_ELx and HCRX_EL2, and whether SCR_EL3 has to allow it, too.
 std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateRuvel *core, std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3)
 {
-    constexpr unsigned enabledByEL3 = 36; // SCR_EL3.EnAS0
     if (core->exceptionLevel == 0 && !hasBit(core->currentSctlr, control))
         return core->isHostRegime() ? 2 : 1;
     if (core->isBelowEnabledEL2() && !core->isHostRegime() && !hasBit(core->getHcrxInEffect(), hypervisorControl))
         return 2;
-    return needsEL3 && core->features.hasEL3 && core->exceptionLevel < 3 && !hasBit(core->scr, enabledByEL3) ? 3 : 0;
+    return needsEL3 && core->features.hasEL3 && core->exceptionLevel < 3 && !hasBit(core->scr, Scr::EnAS0) ? 3 : 0;
 }
 
 // Makes the access, and reports it to trace tools. Returns false if the instruction has to raise an abort.

@@ -15,10 +15,9 @@ namespace {
 void QUORIN_HOST_CALL raiseBlockException(CoreStateRuvel *core, std::uint32_t outcome)
 {
     constexpr std::uint32_t size = 4, longInstruction = 1u << 25;
-    constexpr unsigned toHypervisor = 10; // HCRX_EL2.MCE2
     if (outcome == MemoryBlocks::Faulted)
         return core->raiseDataAbort(size, longInstruction);
-    const bool toEL2 = core->isBelowEnabledEL2() && (core->exceptionLevel == 0 ? core->isTgeSet() : hasBit(core->getHcrxInEffect(), toHypervisor));
+    const bool toEL2 = core->isBelowEnabledEL2() && (core->exceptionLevel == 0 ? core->isTgeSet() : hasBit(core->getHcrxInEffect(), Hcrx::MCE2));
     core->raiseTrapToLevel(toEL2 ? 2 : std::max<std::uint32_t>(core->exceptionLevel, 1), outcome);
 }
 

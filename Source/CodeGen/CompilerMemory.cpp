@@ -242,7 +242,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
     cold.bind(misaligned);
     jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
     if (state.features.isBeforeVersion7()) { // ignores the lowest bits of addresses while both bits are clear
-        constexpr std::uint32_t neverUnlessSet = 1 << 22 | 1 << 1; // SCTLR.U and A
+        constexpr std::uint32_t neverUnlessSet = 1 << Sctlr32::U | 1 << Sctlr::A;
         cold.test(variable(&ruvel().currentSctlr.low), neverUnlessSet);
         cold.jump(HostCondition::Zero, allowed);
     }
@@ -254,7 +254,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
         if (!(state.features.unalignedFaults & CoreFeatures::AcrossSixteen)) {
             cold.jump(allowed);
         } else if (isOrdered) {
-            constexpr std::uint32_t anyAddress = 1 << 6; // SCTLR_ELx.nAA
+            constexpr std::uint32_t anyAddress = 1 << Sctlr::nAA;
             cold.test(variable(&ruvel().currentSctlr.low), anyAddress);
             cold.jump(HostCondition::NotZero, allowed);
         }

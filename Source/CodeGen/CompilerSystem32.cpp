@@ -261,7 +261,7 @@ void Compiler::changeStatus(const HostArgument &value, std::uint32_t mask)
 
 void Compiler::checkSetEndianness()
 {
-    constexpr std::uint32_t disabled = 1 << 8; // SCTLR.SED
+    constexpr std::uint32_t disabled = 1 << Sctlr::SED;
     CGLabel refused;
     code.test(variable(&ruvel().currentSctlr.low), disabled);
     code.jump(HostCondition::NotZero, refused);

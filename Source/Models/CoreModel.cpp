@@ -189,7 +189,7 @@ kq::ParameterMap CoreModel::coreParameters(std::uint32_t core) const
 static void limitToAArch32(ControlRegisterResets &registers, bool hasTables)
 {
     constexpr std::uint64_t ofAArch64 = bit(26) | bit(24) | bits(15, 14) | bit(9) | bits(4, 3), fastInterrupts = bit(21);
-    constexpr std::uint64_t remaps = bits(29, 28), highVectors = bit(13), walksAndTables = bit(25) | bit(2);
+    constexpr std::uint64_t remaps = bit(Sctlr32::TRE) | bit(Sctlr32::AFE), highVectors = bit(Sctlr32::V), walksAndTables = bit(Hcr::TTLB) | bit(Hcr::PTW);
     registers.sctlr.writable &= ~ofAArch64;
     registers.hsctlr.writable = (registers.hsctlr.writable & ~ofAArch64) | fastInterrupts;
     registers.hcr.writable = static_cast<std::uint32_t>(registers.hcr.writable); // there is no HCR2

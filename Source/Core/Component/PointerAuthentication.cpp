@@ -87,15 +87,14 @@ void PointerAuthentication::serialize(cp::SerializationInterface &serializer)
 // Also sets outcome, by which translated code learns whether it has to raise an exception.
 bool PointerAuthentication::mayUse(WhichKey key)
 {
-    constexpr unsigned enables[] = {31, 30, 27, 13}; // of the system control register
-    constexpr unsigned hcrApi = 41, scrApi = 17;
+    constexpr unsigned enables[] = {Sctlr::EnIA, Sctlr::EnIB, Sctlr::EnDA, Sctlr::EnDB};
     outcome = 0;
     if (key != Generic && !hasBit(core.currentSctlr, enables[key]))
         return false;
     const auto isHostedProgram = [&] { return core.exceptionLevel == 0 && core.hasHostExtension() && core.isTgeSet(); };
-    if (!hasBit(core.hcr.applied, hcrApi) && core.isBelowEnabledEL2() && !isHostedProgram())
+    if (!hasBit(core.hcr.applied, Hcr::API) && core.isBelowEnabledEL2() && !isHostedProgram())
         outcome = 2;
-    else if (core.exceptionLevel < 3 && core.features.hasEL3 && !hasBit(core.scr, scrApi))
+    else if (core.exceptionLevel < 3 && core.features.hasEL3 && !hasBit(core.scr, Scr::API))
         outcome = 3;
     return outcome == 0;
 }

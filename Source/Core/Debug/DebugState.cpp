@@ -32,14 +32,14 @@ constexpr bool writesPc(std::uint32_t a32)
 void DebugState::writePstate()
 {
     constexpr std::uint32_t t32AndMasks = 0x1E0, t32State = 0x0710FDE0; // with J, IT and IL
-    constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12, speculativeStoresOnEntry = 44; // SCTLR_ELx.DSSBS
+    constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12;
     constexpr std::uint32_t allInterrupts = 1u << 13;
     if (core.features.debug.isClassic)
         return core.writePstate(0, instructionSetBits, CoreStateRuvel::PstateLayout::AArch32);
     if (!core.isAArch64State())
         return core.writePstate(t32AndMasks, t32State, CoreStateRuvel::PstateLayout::AArch32);
     const std::uint32_t tags = core.features.hasTagCheckOverride() ? 1u << tagCheckOverrideBit : 0;
-    const std::uint32_t safe = hasBit(core.currentSctlr, speculativeStoresOnEntry) << speculativeStores;
+    const std::uint32_t safe = hasBit(core.currentSctlr, Sctlr::DSSBS) << speculativeStores;
     core.writePstate(interruptMasks | tags | safe, interruptMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, CoreStateRuvel::PstateLayout::AArch64);
 }
 
@@ -155,10 +155,10 @@ void DebugState::enterLevel(std::uint32_t level)
         core.writePstate(target << 2 | ownStackPointer | pan, modeBits | userAccessOverrideBit | pan, CoreStateRuvel::PstateLayout::AArch64);
     } else {
         if (core.exceptionLevel == 3)
-            core.writeScrEl3(core.scr & ~1ull);
+            core.writeScrEl3(core.scr & ~(1ull << Scr::NS));
         const std::uint32_t mode = target == 2 ? HypMode : level == 3 ? MonitorMode : SupervisorMode;
         const SplitRegister &control = core.sctlr[target == 2 ? CoreStateRuvel::HypBank : target == 3 ? CoreStateRuvel::SecureBank : CoreStateRuvel::NonSecureBank];
-        core.writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateRuvel::PstateLayout::AArch64);
+        core.writePstate(mode | (hasBit(control, Sctlr::EE) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateRuvel::PstateLayout::AArch64);
     }
     writePstate();
     makeReturnStateUnknown(target);

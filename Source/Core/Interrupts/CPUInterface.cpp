@@ -15,7 +15,6 @@ namespace {
 constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software only has the lower half of all priorities
 
 // Bits of SCR_EL3 and HCR_EL2
-constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2, fiqToEL2 = 3, irqToEL2 = 4;
 
 // Whether the priority mask holds an interrupt back; the redistributor compares in the same way. A non-maskable interrupt is only masked if
 // the mask excludes its whole half of the priorities.
@@ -435,22 +434,22 @@ bool CPUInterface::usesSystemRegisters(unsigned level, bool nonSecure) const
 
 bool CPUInterface::isVirtualGroup0Access() const
 {
-    return core.exceptionLevel == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, fiqToEL2);
+    return core.exceptionLevel == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, Hcr::FMO);
 }
 
 bool CPUInterface::isVirtualGroup1Access() const
 {
-    return core.exceptionLevel == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, irqToEL2);
+    return core.exceptionLevel == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, Hcr::IMO);
 }
 
 bool CPUInterface::isGroup0RoutedToEL3() const
 {
-    return hasBit(core.scr, fiqToEL3) && !isVirtualGroup0Access();
+    return hasBit(core.scr, Scr::FIQ) && !isVirtualGroup0Access();
 }
 
 bool CPUInterface::isGroup1RoutedToEL3() const
 {
-    return hasBit(core.scr, irqToEL3) && !isVirtualGroup1Access();
+    return hasBit(core.scr, Scr::IRQ) && !isVirtualGroup1Access();
 }
 
 bool CPUInterface::isSREOfEL1Trapped(bool nonSecure) const
@@ -515,8 +514,7 @@ void CPUInterface::drive(CoreSignal signal, bool &line, bool level)
 
 bool CPUInterface::seesNonMaskable() const
 {
-    constexpr unsigned nmi = 61; // of SCTLR
-    return hasNonMaskable && hasBit(core.currentSctlr, nmi);
+    return hasNonMaskable && hasBit(core.currentSctlr, Sctlr::NMI);
 }
 
 void CPUInterface::update()
@@ -733,8 +731,8 @@ GroupFlags CPUInterface::deactivationRights(bool forGuest) const
     const bool secureGroup1 = !distributorHasNoSecurity;
     if (isAtEL3())
         return {true, secureGroup1, true};
-    const bool irqs = !hasBit(core.scr, irqToEL3) && (forGuest || !isVirtualGroup1Access());
-    const bool fiqs = !hasBit(core.scr, fiqToEL3) && (forGuest || !isVirtualGroup0Access());
+    const bool irqs = !hasBit(core.scr, Scr::IRQ) && (forGuest || !isVirtualGroup1Access());
+    const bool fiqs = !hasBit(core.scr, Scr::FIQ) && (forGuest || !isVirtualGroup0Access());
     return isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs && secureGroup1, irqs};
 }
 

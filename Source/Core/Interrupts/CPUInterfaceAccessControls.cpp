@@ -85,7 +85,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
         return interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
     sreEL2 = makeRule([&core, &interface](bool, unsigned level) {
-        if (!core.isEL2EnabledIn(core.scr & 1))
+        if (!core.isEL2EnabledIn(core.scr & 1 << Scr::NS))
             return Undefined;
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
@@ -99,7 +99,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
             });
 
     // Checked before the rules above, for the same registers
-    constexpr std::uint64_t irqsToEL3 = 1 << 1, fiqsToEL3 = 1 << 2;
+    constexpr std::uint64_t irqsToEL3 = 1 << Scr::IRQ, fiqsToEL3 = 1 << Scr::FIQ;
     for (const auto &[rule, routing] : {std::pair{&hiddenWithIrqs, irqsToEL3}, {&hiddenWithFiqs, fiqsToEL3}, {&hiddenWithBoth, irqsToEL3 | fiqsToEL3}})
         *rule = makeRule([&core, &interface, routing](bool, unsigned level) {
             const bool isClosed = interface.isHiddenWithoutSecureDebug && core.isHalted && core.isEL3AArch64() && core.debugBackend->isSecureStateClosed();

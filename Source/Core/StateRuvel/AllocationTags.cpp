@@ -125,15 +125,13 @@ std::uint32_t AllocationTags::chooseRandom(std::uint32_t alsoExcluded)
 // Whether EL2 and EL3 let the current level use tags.
 bool AllocationTags::arePermitted() const
 {
-    constexpr unsigned byEL3 = 26, byEL2 = 56; // SCR_EL3.ATA and HCR_EL2.ATA
-    return (core.exceptionLevel == 3 || !core.features.hasEL3 || hasBit(core.scr, byEL3))
-           && (!core.isBelowEnabledEL2() || core.isHostRegime() || hasBit(core.hcr.written, byEL2));
+    return (core.exceptionLevel == 3 || !core.features.hasEL3 || hasBit(core.scr, Scr::ATA))
+           && (!core.isBelowEnabledEL2() || core.isHostRegime() || hasBit(core.hcr.written, Hcr::ATA));
 }
 
 bool AllocationTags::areUsable() const
 {
-    constexpr unsigned forUser = 42, forKernel = 43; // SCTLR_ELx.ATA0 and ATA
-    return core.features.memoryTaggingSupportLevel >= 2 && arePermitted() && hasBit(core.currentSctlr, core.exceptionLevel ? forKernel : forUser);
+    return core.features.memoryTaggingSupportLevel >= 2 && arePermitted() && hasBit(core.currentSctlr, core.exceptionLevel ? Sctlr::ATA : Sctlr::ATA0);
 }
 
 std::uint64_t AllocationTags::insertRandom(std::uint64_t address, std::uint64_t excluded)

@@ -223,8 +223,6 @@ public:
     // --- System control registers. Writes only change bits that the core implements.
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // in AArch64: EL3, EL1 and EL2
     static constexpr std::uint32_t levelOfBank(std::uint32_t bank) { return bank == SecureBank ? 3 : bank; }
-    static constexpr unsigned bigEndianCodeBit = 31;
-    static constexpr unsigned nonMaskableFiqBit = 27; // SCTLR.NMFI: software can't mask FIQs
     std::uint64_t getSctlr(std::uint32_t level) const { return sctlr[bankOf(level)]; }
     void writeSctlrOfLevel(std::uint64_t value, std::uint32_t level);
     // For AArch32. Bits without copies for each security state change in both registers, and Non-secure code can't change them.
@@ -392,7 +390,7 @@ public:
     std::uint32_t isSecureMonitorCallTrapped();
     std::uint32_t isExceptionReturnTrapped(); // exception returns of a guest hypervisor, which its hypervisor emulates
     // Whether EL2 keeps its guest from masking all interrupts.
-    std::uint32_t isAllInterruptMaskTrapped() { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
+    std::uint32_t isAllInterruptMaskTrapped() { return isBelowEnabledEL2() && hasBit(hcrx, Hcrx::TALLINT); }
     // Whether an indirect branch to this instruction of a guarded page is refused. allowedTypes has a bit for each branch type that is
     // allowed; bit 4 allows type 3, too, if SCTLR does.
     std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes);

@@ -202,8 +202,7 @@ std::uint32_t CoreStateRuvel::vectorAddress(std::uint32_t mode, std::uint32_t of
         return (vbar[2].low & alignment) + offset;
     if (mode == MonitorMode)
         return (mvbar & alignment) + offset;
-    constexpr unsigned highVectors = 13;
-    return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64].low & alignment) + offset;
+    return (hasBit(currentSctlr, Sctlr32::V) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64].low & alignment) + offset;
 }
 
 void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset, std::uint32_t syndrome)
@@ -241,15 +240,15 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
         masked &= ~lockedMasks();
 
     const SplitRegister &control = mode == HypMode ? sctlr[HypBank] : mode == MonitorMode ? sctlr[SecureBank] : currentSctlr;
-    std::uint32_t value = mode | masked | hasBit(control, 25) << 9 | hasBit(control, 30) << 5;
+    std::uint32_t value = mode | masked | hasBit(control, Sctlr::EE) << 9 | hasBit(control, Sctlr32::TE) << 5;
     std::uint32_t written = alwaysWritten | masked;
     if (features.hasPstatePan && mode != HypMode) {
-        const bool clear = mode == MonitorMode && nonSecure, set = !clear && !hasBit(control, 23);
+        const bool clear = mode == MonitorMode && nonSecure, set = !clear && !hasBit(control, Sctlr::SPAN);
         value |= set ? privilegedAccessNeverBit : 0;
         written |= set || clear ? privilegedAccessNeverBit : 0;
     }
     if (features.pstateSsbsType) {
-        value |= hasBit(control, 31) ? speculativeStoreBypassBit : 0;
+        value |= hasBit(control, Sctlr32::DSSBS) ? speculativeStoreBypassBit : 0;
         written |= speculativeStoreBypassBit;
     }
 
@@ -262,13 +261,12 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
 
     const std::uint32_t oldStatus = getCPSR();
     const std::uint32_t returnAddress = static_cast<std::uint32_t>(pc) + returnOffset;
-    constexpr unsigned vectoredInterrupts = 24;
-    const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
+    const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, Sctlr32::VE);
     const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
     const std::uint32_t preferredReturn = vectorOffset == callVector || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
     // If a physical and a virtual interrupt are ready, the physical one is taken first.
     const bool isPhysical = vectorOffset == irqVector ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || memory->faultInfo().status != ABT_EXTERN_VIRTUAL;
-    traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
+    traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, Sctlr32::TE), coreNumber, isPhysical,
                  vectorOffset);
     if (handler == pc) {
         endTurn();
@@ -277,7 +275,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     }
 
     if (getCurrentMode() == MonitorMode && mode != HypMode) {
-        scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
+        scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1 << Scr::NS);
         applySCR();
     }
     writePstate(value, written, PstateLayout::AArch32);
@@ -345,9 +343,8 @@ void CoreStateRuvel::recordAbortFault(ExceptionRoute route)
 
 bool CoreStateRuvel::isPanSetOnEntry(std::uint32_t level) const
 {
-    constexpr unsigned keepPan = 23; // SCTLR_ELx.SPAN
     const bool concerned = level == 1 || (level == 2 && hostExtension && isTgeSet());
-    return features.hasPstatePan && concerned && !hasBit(sctlr[level == 1 ? NonSecureBank : HypBank], keepPan);
+    return features.hasPstatePan && concerned && !hasBit(sctlr[level == 1 ? NonSecureBank : HypBank], Sctlr::SPAN);
 }
 
 void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, std::uint32_t syndrome, bool hasFaultAddress)
@@ -357,9 +354,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     // An implicit error synchronisation barrier, for SCTLR_ELx.IESB or an EL3 that never masks errors. Debug state may leave it out. Errors are
     // recognised after each instruction anyway, so it is only traced.
-    constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    const bool isWanted = (level == 3 && neverMasksErrors()) || (features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors));
+    const bool isWanted = (level == 3 && neverMasksErrors()) || (features.hasImplicitErrorSynchronization && hasBit(control, Sctlr::IESB));
     const bool hasErrorBarrier = isWanted && !isHalted && !(forced && forced->hasNoErrorBarrier && pendingInterrupts());
     const bool comesFirst = forced ? forced->synchronizesErrorsFirst : features.synchronizesErrorsFirst;
     if (hasErrorBarrier && comesFirst)
@@ -394,8 +390,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         written |= isWritten << bit;
     };
     written |= features.branchTargetChecks ? 3u << 10 : 0;
-    write(features.pstateSsbsType != 0, 12, hasBit(control, 44));
-    write(features.hasNmi, 13, !hasBit(control, 62));
+    write(features.pstateSsbsType != 0, 12, hasBit(control, Sctlr::DSSBS));
+    write(features.hasNmi, 13, !hasBit(control, Sctlr::SPINTMASK));
     write(isPanSetOnEntry(level), 22, true);
     write(features.hasPstateUao, 23, false);
     write(features.hasTagCheckOverride(), 25, true);

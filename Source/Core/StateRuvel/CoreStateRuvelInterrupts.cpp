@@ -37,9 +37,9 @@ void CoreStateRuvel::updateInterruptRouting()
     imo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::IMO);
     fmo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::FMO);
     if (hasOnlyMonitorMode()) {
-        amo = scrFlags.ea && hasBit(maskOverrides, 8);
-        imo = scrFlags.irq && hasBit(maskOverrides, 7);
-        fmo = scrFlags.fiq && hasBit(maskOverrides, 6);
+        amo = scrFlags.ea && hasBit(maskOverrides, Pstate::A);
+        imo = scrFlags.irq && hasBit(maskOverrides, Pstate::I);
+        fmo = scrFlags.fiq && hasBit(maskOverrides, Pstate::F);
     }
     if (interruptInterface)
         interruptInterface->coreChanged();
@@ -48,8 +48,7 @@ void CoreStateRuvel::updateInterruptRouting()
 
 bool CoreStateRuvel::neverMasksErrors() const
 {
-    constexpr unsigned nonMaskableErrors = 20; // SCR_EL3.NMEA
-    return features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, nonMaskableErrors);
+    return features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, Scr::NMEA);
 }
 
 CoreStateRuvel::Reception CoreStateRuvel::receptionOf(EventSource source) const
@@ -109,24 +108,22 @@ bool CoreStateRuvel::evaluate(EventSource source)
 // With SCTLR.NMI, a level can mask all interrupts at once. The masks for each kind then don't hold back non-maskable ones.
 bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const
 {
-    constexpr unsigned hasCommonMask = 61, masksWithOwnStack = 62; // SCTLR.NMI and SPINTMASK
     const bool isConcerned = features.hasNmi && (exceptionLevel == 0 ? isEL1AArch64() : level == exceptionLevel && aarch64);
     const std::uint64_t control = level == exceptionLevel ? currentSctlr : sctlr[bankOf(level)];
-    if (!isConcerned || !hasBit(control, hasCommonMask))
+    if (!isConcerned || !hasBit(control, Sctlr::NMI))
         return ordinaryMask;
     const bool usesOwnStack = cpsrWord & 1;
-    if (level == exceptionLevel && (allInterruptMask || (usesOwnStack && hasBit(control, masksWithOwnStack))))
+    if (level == exceptionLevel && (allInterruptMask || (usesOwnStack && hasBit(control, Sctlr::SPINTMASK))))
         return true;
     return ordinaryMask && !isNonMaskable;
 }
 
 CoreStateRuvel::UrgentInterrupts CoreStateRuvel::nonMaskableInterrupts() const
 {
-    constexpr unsigned irq = 7, fiq = 8; // HCRX_EL2.VINMI and VFNMI
     return {.fiq = inputs[NmiFiq],
             .irq = inputs[NmiIrq],
-            .virtualFiq = inputs[NmiVirtualFiq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, fiq)),
-            .virtualIrq = inputs[NmiVirtualIrq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, irq))};
+            .virtualFiq = inputs[NmiVirtualFiq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, Hcrx::VFNMI)),
+            .virtualIrq = inputs[NmiVirtualIrq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, Hcrx::VINMI))};
 }
 
 // If the time has passed already, the wait ends before traps are checked. Returns 0 if the core waits, 1 if the instruction
@@ -185,7 +182,7 @@ std::uint32_t CoreStateRuvel::claimError()
 
 std::uint32_t CoreStateRuvel::claimVirtualError()
 {
-    constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
+    constexpr std::uint32_t virtualError = 1 << Hcr::VSE;
     inputs.clear(VirtualSystemError);
     hcr.written.low &= ~virtualError;
     monitorsInterrupts &= ~virtualError;
@@ -198,8 +195,7 @@ std::uint32_t CoreStateRuvel::claimVirtualError()
 // Whether EL3 takes errors, so that lower levels don't see them.
 bool CoreStateRuvel::hidesErrors() const
 {
-    constexpr unsigned externalAborts = 3;
-    return exceptionLevel < 3 && hasBit(scr, externalAborts);
+    return exceptionLevel < 3 && hasBit(scr, Scr::EA);
 }
 
 static constexpr std::uint64_t bitsOfDisr = 0x81FFFFFF;
@@ -266,7 +262,7 @@ void CoreStateRuvel::debugRequestsChanged()
 
 void CoreStateRuvel::evaluateInterrupts()
 {
-    constexpr std::uint32_t fromHypervisor = 7 << 6; // HCR_EL2.VSE, VI and VF
+    constexpr std::uint32_t fromHypervisor = 1 << Hcr::VF | 1 << Hcr::VI | 1 << Hcr::VSE;
     ready = {};
     hasPendingInterrupts = inputs.anyInterrupt() || hcr.applied.low & fromHypervisor || monitorsInterrupts;
     if (hasPendingInterrupts)

@@ -58,8 +58,7 @@ ExceptionRoute CoreStateRuvel::routeAsynchronous(bool toEL3, bool toEL2) const
 
 bool CoreStateRuvel::isGranuleException(const FaultInfo &fault) const
 {
-    constexpr unsigned granuleFaults = 48; // SCR_EL3.GPF
-    return fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || (exceptionLevel != 3 && hasBit(scr, granuleFaults)));
+    return fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || (exceptionLevel != 3 && hasBit(scr, Scr::GPF)));
 }
 
 ExceptionRoute CoreStateRuvel::routeAbort(const FaultInfo &fault) const
@@ -67,15 +66,13 @@ ExceptionRoute CoreStateRuvel::routeAbort(const FaultInfo &fault) const
     if (isGranuleException(fault))
         return {3, true};
     if (fault.isGranuleFault()) {
-        constexpr unsigned granuleFaults = 48; // HCR_EL2.GPF
-        const bool toEL2 = exceptionLevel == 2 || fault.stage == 2 || (isBelowEnabledEL2() && (isTgeSet() || hasBit(hcr.applied, granuleFaults)));
+        const bool toEL2 = exceptionLevel == 2 || fault.stage == 2 || (isBelowEnabledEL2() && (isTgeSet() || hasBit(hcr.applied, Hcr::GPF)));
         return toEL2 && exceptionLevel != 3 ? ExceptionRoute{2, true} : ExceptionRoute{std::max<std::uint32_t>(exceptionLevel, 1)};
     }
     if (scrFlags.ea && fault.isExternalAbort() && !isHalted)
         return {3, true};
     if (isBelowEnabledEL2()) {
-        constexpr unsigned routeExternal = 37; // HCR_EL2.TEA
-        const bool external = features.rasVersion && fault.isExternalAbort() && hasBit(hcr.applied, routeExternal);
+        const bool external = features.rasVersion && fault.isExternalAbort() && hasBit(hcr.applied, Hcr::TEA);
         const bool debug = hasBit(hdcr.applied, 8) && fault.isDebugEvent();
         if (external || debug || fault.stage == 2 || isTgeSet())
             return {2, true};
@@ -134,8 +131,7 @@ void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32
 
 std::uint32_t CoreStateRuvel::trapsDivisionByZero()
 {
-    constexpr unsigned trapped = 19; // SCTLR.DZ
-    return hasBit(currentSctlr, trapped);
+    return hasBit(currentSctlr, Sctlr32::DZ);
 }
 
 void CoreStateRuvel::skipCall(std::uint32_t size)
@@ -146,12 +142,11 @@ void CoreStateRuvel::skipCall(std::uint32_t size)
 
 void CoreStateRuvel::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
-    constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
     // From EL3, only AArch64 can call a hypervisor that isn't enabled.
     const bool needsEL2 = exceptionLevel == 1 || isAArch32State();
     traceCall(*this, HypervisorCall, syndrome & syndromeNumber); // traced even if the call is refused
     const bool isClosed = isHalted && debugBackend->isClosedToDebugger(2);
-    if (exceptionLevel == 0 || !features.hasEL2 || isClosed || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
+    if (exceptionLevel == 0 || !features.hasEL2 || isClosed || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, Hcr::HCD))) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
@@ -163,8 +158,7 @@ void CoreStateRuvel::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32
 
 std::uint32_t CoreStateRuvel::isSecureMonitorCallTrapped()
 {
-    constexpr unsigned trapped = 19; // HCR_EL2.TSC
-    return exceptionLevel == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped);
+    return exceptionLevel == 1 && isEL2Enabled() && hasBit(hcr.applied, Hcr::TSC);
 }
 
 void CoreStateRuvel::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
@@ -350,15 +344,14 @@ void CoreStateRuvel::raiseFpExceptionTrap()
 
 std::uint32_t CoreStateRuvel::isExceptionReturnTrapped()
 {
-    constexpr unsigned nestedHypervisor = 42; // HCR_EL2.NV
-    return (isBelowEnabledEL2() && hasBit(hcr.applied, nestedHypervisor))
+    return (isBelowEnabledEL2() && hasBit(hcr.applied, Hcr::NV))
            || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn, nonSecure, exceptionLevel));
 }
 
 std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
 {
     constexpr unsigned jumpsToSignedCode = 4;
-    const unsigned strict = exceptionLevel == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
+    const unsigned strict = exceptionLevel == 0 ? Sctlr::BT0 : Sctlr::BT1;
     if (hasBit(allowedTypes, jumpsToSignedCode) && !hasBit(currentSctlr, strict))
         allowedTypes |= 1u << 3;
     if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))

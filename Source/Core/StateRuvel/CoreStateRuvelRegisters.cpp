@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr unsigned host = 34; // HCR_EL2.E2H
-
 // Bits 0 to 13 of NSACR let Non-secure software use coprocessors. Higher bits make the disable bits of CPACR read as set there.
 constexpr unsigned coprocessors = 14;
 constexpr std::uint32_t advancedSimdDisabled = 1u << 31, upperRegistersDisabled = 1u << 30, traceDisabled = 1u << 28;
@@ -143,13 +141,12 @@ std::uint32_t CoreStateRuvel::isBranchToJTrapped()
 
 void CoreStateRuvel::writeScrEl3(std::uint64_t value)
 {
-    constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // SCR.NS and HCR.TGE
-    const bool wasNonSecure = hasBit(scr, nonSecureBit);
+    const bool wasNonSecure = hasBit(scr, Scr::NS);
     const std::uint64_t writable = features.controlRegisters.scr.writable;
     lateRegisters.write(lateRegister::Scr, [&] {
         scr = mergeBits(scr, value, el3IsAArch64 ? writable : (writable & Scr::inAArch32) | Scr::masksOfNonSecure);
     });
-    if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
+    if (!wasNonSecure && hasBit(scr, Scr::NS) && hasBit(hcr.written, Hcr::TGE) && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
 }
 
@@ -210,7 +207,7 @@ std::uint32_t CoreStateRuvel::lockedMasks() const
 std::uint32_t CoreStateRuvel::lockedMasks(std::uint32_t newStatus) const
 {
     constexpr std::uint32_t fiqs = 1 << Pstate::F;
-    const bool isMaskable = features.architectureVersion >= ArchitectureVersion::V8 || !hasBit(currentSctlr, nonMaskableFiqBit);
+    const bool isMaskable = features.architectureVersion >= ArchitectureVersion::V8 || !hasBit(currentSctlr, Sctlr32::NMFI);
     return lockedMasks() | (isMaskable ? 0 : newStatus & fiqs);
 }
 
@@ -285,8 +282,7 @@ void CoreStateRuvel::writeSder(std::uint32_t value)
 
 void CoreStateRuvel::applyHCRX()
 {
-    constexpr unsigned isEnabled = 38; // SCR_EL3.HXEn
-    hcrx = features.hasEL3 && !hasBit(scr, isEnabled) ? 0 : hcrxWritten;
+    hcrx = features.hasEL3 && !hasBit(scr, Scr::HXEn) ? 0 : hcrxWritten;
 }
 
 CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
@@ -296,12 +292,11 @@ CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
         if (operation.isByVirtualAddress())
             operation.scope = CacheOperation::ToCoherency;
     }
-    constexpr unsigned byKernel = 32, byHypervisor = 9; // CMOW of SCTLR_ELx and HCRX_EL2
     const bool isConcerned = operation.scope == CacheOperation::ToUnification ? operation.side == CacheOperation::Instruction
                                                                                : operation.isByVirtualAddress() && operation.function == CacheOperation::CleanInvalidate;
     if (features.checksMaintenance && isConcerned) {
-        operation.checksStage1 = exceptionLevel == 0 && hasBit(currentSctlr, byKernel);
-        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
+        operation.checksStage1 = exceptionLevel == 0 && hasBit(currentSctlr, Sctlr::CMOW);
+        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, Hcrx::CMOW);
     }
     const bool discards = operation.side == CacheOperation::Data && operation.isByVirtualAddress() && operation.function == CacheOperation::Invalidate;
     operation.isWatched = discards && (isAArch64State() || features.debug.watchesMaintenanceInAArch32);
@@ -368,7 +363,7 @@ void CoreStateRuvel::followSCR()
 void CoreStateRuvel::updateHostRegime()
 {
     const bool hadExtension = hostExtension;
-    hostExtension = features.hasVirtualizationHostExtensions && isEL2AArch64() && hasBit(hcr.written, host)
+    hostExtension = features.hasVirtualizationHostExtensions && isEL2AArch64() && hasBit(hcr.written, Hcr::E2H)
                     && (scrFlags.ns || isSecureEL2Enabled());
     here.hostRegime = hostExtension && isEL2Enabled() && (exceptionLevel == 2 || (exceptionLevel < 2 && hasBit(hcr.written, Hcr::TGE)));
 

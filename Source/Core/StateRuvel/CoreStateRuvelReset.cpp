@@ -13,9 +13,7 @@
 
 namespace {
 
-constexpr unsigned nonSecureBit = 0, lowerAArch64Bit = 10; // SCR_EL3.NS and RW
-constexpr unsigned hypLowerAArch64Bit = 31;                // HCR_EL2.RW
-constexpr std::uint64_t bigEndianExceptions = 1u << 25, bigEndianUserData = 1u << 24, kestoExceptions = 1u << 30, highVectors = 1u << 13;
+constexpr std::uint64_t bigEndianExceptions = 1u << Sctlr::EE, bigEndianUserData = 1u << Sctlr::E0E, kestoExceptions = 1u << Sctlr32::TE, highVectors = 1u << Sctlr32::V;
 
 constexpr std::uint64_t withBit(std::uint64_t value, unsigned bit, bool set)
 {
@@ -54,8 +52,8 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     // If software can't choose the byte order, all levels have the one that the input signal selects.
     const std::uint64_t fixed = features.mixedEndianLevel >= 1 || !inputs ? 0 : features.mixedEndianLevel >= 0 ? inputs : inputs | bigEndianUserData;
     const std::uint64_t inputs32 = inputs | (resetInputs.kestoExceptions ? kestoExceptions : 0) | (resetInputs.highVectors ? highVectors : 0)
-                                   | (resetInputs.nonMaskableFiq ? std::uint64_t{1} << nonMaskableFiqBit : 0)
-                                   | (resetInputs.bigEndianCode ? std::uint64_t{1} << bigEndianCodeBit : 0);
+                                   | (resetInputs.nonMaskableFiq ? std::uint64_t{1} << Sctlr32::NMFI : 0)
+                                   | (resetInputs.bigEndianCode ? std::uint64_t{1} << Sctlr32::IE : 0);
     sctlr[SecureBank] = el3IsAArch64 ? registers.sctlrEL3.value | inputs : registers.sctlr.value | inputs32;
     sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs) | fixed;
     const bool startsInEL1 = !features.hasEL3 && !features.hasEL2;
@@ -66,10 +64,10 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
 
     scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure | registers.scr.unknown); // in AArch32, all bits have a known value
     if (!features.hasEL3)
-        scr = withBit(withBit(scr, lowerAArch64Bit, nextResetAArch64), nonSecureBit, resetNonSecure);
+        scr = withBit(withBit(scr, Scr::RW, nextResetAArch64), Scr::NS, resetNonSecure);
     hcr.written = registers.hcr.value;
     if (!features.hasEL3 && !features.hasEL2)
-        hcr.written = withBit(hcr.written, hypLowerAArch64Bit, nextResetAArch64);
+        hcr.written = withBit(hcr.written, Hcr::RW, nextResetAArch64);
     hcptr = {registers.cptrEL2.value, registers.cptrEL2.value};
     cptrEL3 = {registers.cptrEL3.value, registers.cptrEL3.value};
     cpacr = cpacrEffective = static_cast<std::uint32_t>(registers.cpacr.value);

@@ -171,20 +171,20 @@ bool CoreStateRuvel::takeFirstEvent()
 
 std::uint32_t CoreStateRuvel::levelOfWaitTrap(bool isWfe) const
 {
-    if (exceptionLevel == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // SCTLR.nTWE and nTWI
+    if (exceptionLevel == 0 && !hasBit(currentSctlr, isWfe ? Sctlr::nTWE : Sctlr::nTWI))
         return 1;
-    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13)) // HCR.TWE and TWI; those of SCR follow
+    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? Hcr::TWE : Hcr::TWI))
         return 2;
     const bool atEL3 = exceptionLevel == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
-    return hasBit(scr, isWfe ? 13 : 12) && !atEL3 ? 3 : 0;
+    return hasBit(scr, isWfe ? Scr::TWE : Scr::TWI) && !atEL3 ? 3 : 0;
 }
 
 CoreStateRuvel::VirtualInterrupts CoreStateRuvel::pendingVirtualInterrupts() const
 {
     if (hasOnlyMonitorMode() && nonSecure)
-        return {.fiq = fmo && (inputs[VirtualFiq] || hasBit(monitorsInterrupts, 6)),
-                .irq = imo && (inputs[VirtualIrq] || hasBit(monitorsInterrupts, 7)),
-                .abort = amo && (inputs[VirtualSystemError] || hasBit(monitorsInterrupts, 8))};
+        return {.fiq = fmo && (inputs[VirtualFiq] || hasBit(monitorsInterrupts, Pstate::F)),
+                .irq = imo && (inputs[VirtualIrq] || hasBit(monitorsInterrupts, Pstate::I)),
+                .abort = amo && (inputs[VirtualSystemError] || hasBit(monitorsInterrupts, Pstate::A))};
     if (!isBelowEnabledEL2() || isTgeSet())
         return {};
     return {.fiq = fmo && (inputs[VirtualFiq] || inputs[NmiVirtualFiq] || hasBit(hcr.applied, Hcr::VF)),
@@ -225,8 +225,8 @@ std::int64_t CoreStateRuvel::delayOfWaitTrap() const
     const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
         return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
     };
-    const bool ofEL1 = exceptionLevel == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
-    const std::int64_t cycles = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
+    const bool ofEL1 = exceptionLevel == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, Hcr::TWE);
+    const std::int64_t cycles = ofEL1 ? delayOf(currentSctlr, Sctlr::TWEDEn) : ofEL2 ? delayOf(hcr.applied, Hcr::TWEDEn) : delayOf(scr, Scr::TWEDEn);
     return cycles * static_cast<std::int64_t>(getInstructionCost());
 }
 

@@ -55,11 +55,10 @@ void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear
 
 bool FineGrainedTraps::isTrapped(Register reg, unsigned bit, bool nonSecure, unsigned level) const
 {
-    constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
     const bool isGuest = level < 2 && core.isEL2EnabledIn(nonSecure) && !(core.hasHostExtension() && core.isTgeSet());
     if (!hasBit(values[reg] ^ inverted[reg], bit) || !isGuest || !core.isEL1AArch64())
         return false;
-    return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
+    return !core.features.hasEL3 || hasBit(core.scr, Scr::FGTEn);
 }
 
 class FineGrainedTraps::Rule final : public SystemRegisterAccessControl {
@@ -89,8 +88,7 @@ private:
     }
     AccessOutcome check(Register reg, bool nonSecure, unsigned level) const
     {
-        constexpr unsigned exemptsWithoutSlowAccesses = 4; // HCRX_EL2.FGTnXS
-        const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxInEffect(), exemptsWithoutSlowAccesses));
+        const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxInEffect(), Hcrx::FGTnXS));
         return !isFree && traps.isTrapped(reg, bit, nonSecure, level) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
     }
 

@@ -125,12 +125,12 @@ LevelAccessControls::LevelAccessControls(CoreStateRuvel &core)
 
     // Where EL3 uses AArch32, its modes other than Monitor mode trap, too.
     scrTerrTrap = rule(TrapToEl3, [&core, scr](bool, unsigned level) {
-        return hasBit(scr(), 15) && (level < 3 || (!core.isEL3AArch64() && core.getCurrentMode() != MonitorMode));
+        return hasBit(scr(), Scr::TERR) && (level < 3 || (!core.isEL3AArch64() && core.getCurrentMode() != MonitorMode));
     });
     if (features.errorRecords && features.errorRecords->injectsFaults()) {
-        hcrFienTrap = rule(TrapToEl2, [&core, hcr](bool, unsigned) { return core.isBelowEnabledEL2() && !hasBit(hcr(), 47); });
+        hcrFienTrap = rule(TrapToEl2, [&core, hcr](bool, unsigned) { return core.isBelowEnabledEL2() && !hasBit(hcr(), Hcr::FIEN); });
         if (features.hasEL3)
-            scrFienTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level < 3 && !hasBit(scr(), 21); });
+            scrFienTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level < 3 && !hasBit(scr(), Scr::FIEN); });
     }
     rndrTrap = std::make_unique<Control>([scr, present = features.hasRandomNumbers](bool, unsigned) {
         return hasBit(scr(), Scr::TRNDR) ? TrapToEl3 : present ? Allowed : Undefined;

@@ -54,10 +54,9 @@ bool mayStore(CoreMemory &memory, std::uint64_t address, std::uint32_t bytes, bo
 
 std::uint32_t MemoryBlocks::areAllowed() const
 {
-    constexpr unsigned forGuest = 11, forUser = 33; // HCRX_EL2.MSCEn and SCTLR_ELx.MSCEn
-    if (core.isBelowEnabledEL2() && !core.isHostRegime() && !hasBit(core.getHcrxInEffect(), forGuest))
+    if (core.isBelowEnabledEL2() && !core.isHostRegime() && !hasBit(core.getHcrxInEffect(), Hcrx::MSCEn))
         return 0;
-    return core.exceptionLevel > 0 || hasBit(core.currentSctlr, forUser);
+    return core.exceptionLevel > 0 || hasBit(core.currentSctlr, Sctlr::MSCEn);
 }
 
 template <class Transfer>

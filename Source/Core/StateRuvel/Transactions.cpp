@@ -160,9 +160,8 @@ void Transactions::restoreRegisters()
 // Whether SCR_EL3 and HCR_EL2 permit the instructions. If not, they are UNDEFINED.
 std::uint32_t Transactions::arePermitted() const
 {
-    constexpr unsigned bySecureMonitor = 34, byHypervisor = 39;
     const std::uint32_t level = core.exceptionLevel;
-    return (level == 3 || !core.features.hasEL3 || hasBit(core.scr, bySecureMonitor)) && (!core.isBelowEnabledEL2() || hasBit(core.hcr.written, byHypervisor));
+    return (level == 3 || !core.features.hasEL3 || hasBit(core.scr, Scr::TME)) && (!core.isBelowEnabledEL2() || hasBit(core.hcr.written, Hcr::TME));
 }
 
 // SCTLR_ELx can trap TSTART.

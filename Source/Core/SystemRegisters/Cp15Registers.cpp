@@ -85,7 +85,7 @@ bool Cp15Registers::hasSecureBank() const
 // SCR.NS selects the bank even in Monitor mode, which so reaches both copies. With an AArch64 EL3 there is only one copy.
 std::uint32_t Cp15Registers::currentBank() const
 {
-    return core->isEL3AArch64() || core->scr & 1;
+    return core->isEL3AArch64() || core->scr & 1 << Scr::NS;
 }
 
 // The exception level whose rights an access has. Before version 8, a debugger of a halted core has at least those of
@@ -171,7 +171,7 @@ AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)
 
 bool Cp15Registers::emitQuietReadCP15(CodeGen &code, HostRegister to, std::uint32_t mrc, CGLabel &ask) const
 {
-    constexpr std::uint32_t nonSecureBank = 1, nonSecure = 1; // reads the Non-secure copy; while SCR.NS is clear, the code jumps to "ask"
+    constexpr std::uint32_t nonSecureBank = 1, nonSecure = 1 << Scr::NS; // reads the Non-secure copy; while SCR.NS is clear, the code jumps to "ask"
     const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mrc);
     const SystemRegister<std::uint32_t> *const reg = registerFor(encoding);
     std::vector<ObjectingBits> unless{{reinterpret_cast<const std::uint32_t *>(&core->scr), nonSecure, true}, {&core->hstr.low, 1u << encoding.primary()}};

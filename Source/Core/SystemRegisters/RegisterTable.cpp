@@ -72,7 +72,7 @@ void defineImplementationDefined(const RegisterUnits &units)
 {
     const CoreFeatures &features = units.features;
     const bool forEL0 = features.implementationDefinedIsZero && features.el0HasImplementationDefined;
-    SystemRegisterAccessList access{userTrap<63>(units)};
+    SystemRegisterAccessList access{userTrap<Sctlr::TIDCP>(units)};
     if (!forEL0 && !features.tidcpTrapsEl0)
         access.add(el1(units));
     access.add(tidcp(units));

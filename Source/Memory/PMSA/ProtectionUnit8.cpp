@@ -14,7 +14,6 @@
 namespace {
 
 using namespace Permission;
-constexpr unsigned enable = 0, defaultMapForPrivileged = 17; // bits of SCTLR_ELx
 constexpr std::uint8_t forAll(std::uint8_t permission) { return permission | permission << 4; }
 
 // Permissions by the AP field of a region
@@ -98,13 +97,13 @@ void ProtectionUnit8::writeBase32(std::uint32_t value, std::uint32_t region)
 
 std::uint64_t ProtectionUnit8::getControl() const
 {
-    constexpr std::uint64_t ofUnit = 1 << enable | 1 << defaultMapForPrivileged;
+    constexpr std::uint64_t ofUnit = 1 << Sctlr::M | 1 << Sctlr::BR;
     return registers.getSctlr() & ~(registers.protectionDisable ? ofUnit : 0);
 }
 
 bool ProtectionUnit8::hasRegions() const
 {
-    return hasBit(getControl(), enable) && !ignoresRegions;
+    return hasBit(getControl(), Sctlr::M) && !ignoresRegions;
 }
 
 void ProtectionUnit8::reportEmptyRegions() const
@@ -124,7 +123,7 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
     Area area = defaultAreaAt(address, isData, block);
     area.level = 0;
     const std::uint64_t control = getControl();
-    area.isBackground = hasBit(control, defaultMapForPrivileged);
+    area.isBackground = hasBit(control, Sctlr::BR);
     if (hasRegions()) {
         reportEmptyRegions();
         const Region *found = nullptr;
@@ -137,7 +136,7 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
             if (region.contains(address))
                 overlaps = std::exchange(found, &region) != nullptr;
         }
-        area.isBackground = !found && hasBit(control, defaultMapForPrivileged);
+        area.isBackground = !found && hasBit(control, Sctlr::BR);
         if (found && !overlaps) {
             area = describe(*found);
             area.region = static_cast<std::uint8_t>(found - regions.data());
@@ -173,7 +172,7 @@ ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool
     if (registers.isDefaultCacheable)
         return normal(Attributes::WriteBackBothAllocate, Attributes::NonShareable);
     if (registers.is64Bit) {
-        if (map && hasBit(getControl(), defaultMapForPrivileged)) {
+        if (map && hasBit(getControl(), Sctlr::BR)) {
             const DefaultMemoryMap::Entry &entry = map->at(address, block);
             return {.attributes = entry.attributes, .permissions = entry.isExecutable ? All : forAll(Read | Write), .isNonSecure = entry.isNonSecure};
         }

@@ -14,7 +14,6 @@
 namespace {
 
 using namespace Permission;
-constexpr unsigned enable = 0, highVectors = 13, defaultMapForPrivileged = 17; // bits of SCTLR
 
 constexpr std::uint8_t privilegedAccess = forLevel(Read | Write, true), allReads = forLevel(Read, true) | Read;
 // Permissions by the AP field of a region: those of privileged software come from forLevel(), the others are EL0's. 4 and 7 are reserved.
@@ -75,10 +74,10 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
     const std::uint64_t sctlr = registers.getSctlr();
     Area area = defaultAreaAt(static_cast<std::uint32_t>(address), isData);
     area.sizeLog2 = partOfDefaultMap;
-    if (!hasBit(sctlr, enable))
+    if (!hasBit(sctlr, Sctlr::M))
         return area;
     area.fault = ABT_BACKGROUND;
-    if (!hasBit(sctlr, defaultMapForPrivileged))
+    if (!hasBit(sctlr, Sctlr::BR))
         area.permissions = 0;
     area.permissions &= forLevel(Read | Write | Execute, true);
     area.region = Area::Background;
@@ -120,7 +119,7 @@ ProtectionUnitR::Area ProtectionUnitR::defaultAreaAt(std::uint32_t address, bool
         return normal(Attributes::NonCacheable);
     if (address < 0xC0000000)
         return {Attributes::device(DeviceNGnRE), dataOnly};
-    if (address < 0xF0000000 || !hasBit(registers.getSctlr(), highVectors))
+    if (address < 0xF0000000 || !hasBit(registers.getSctlr(), Sctlr32::V))
         return {Attributes::device(DeviceNGnRnE), dataOnly};
     return {isData ? Attributes::device(DeviceNGnRnE) : Attributes::normal(Attributes::NonCacheable, Attributes::NonShareable), All};
 }

@@ -1,6 +1,5 @@
 #include "Memory/VMSA/TranslationRegisters.h"
 
-#include "Features/ControlRegisterBits.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
@@ -161,7 +160,7 @@ TranslationRegisters::TranslationRegisters(const CoreMemoryConfiguration &config
 std::uint8_t TranslationRegisters::romPermissions() const
 {
     constexpr std::uint8_t byControls[] = {0, 0x10, 0x11, 0}; // S for privileged software, R for all
-    return configuration.hasRomProtection ? byControls[sctlr >> 8 & 3] : 0;
+    return configuration.hasRomProtection ? byControls[sctlr >> Sctlr32::S & 3] : 0;
 }
 
 bool TranslationRegisters::refusesDeviceLists() const

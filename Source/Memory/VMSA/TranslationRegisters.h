@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Features/ControlRegisterBits.h"
 #include "Memory/PointerLayout.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 
@@ -135,12 +136,12 @@ public:
     // AArch32 tables of 32-bit descriptors
     bool usesShortDescriptors() const { return shortDescriptors; }
     // Their memory types are indexes into PRRR and NMRR.
-    bool remapsTypes() const { return sctlr >> 28 & 1; }
-    bool hasAccessFlags() const { return sctlr >> 29 & 1; }
+    bool remapsTypes() const { return sctlr >> Sctlr32::TRE & 1; }
+    bool hasAccessFlags() const { return sctlr >> Sctlr32::AFE & 1; }
     // Whether pages have permissions for each of their quarters, as before version 7. SCTLR can select the later format.
-    bool hasSubpages() const { return isBeforeVersion7 && !(sctlr >> 23 & 1); }
+    bool hasSubpages() const { return isBeforeVersion7 && !(sctlr >> Sctlr32::XP & 1); }
     // AArch32: what EL0 can write, higher levels can't execute. AArch64 always has it so.
-    bool userWriteImpliesPxn() const { return is64Bit || (sctlr >> 20 & 1); }
+    bool userWriteImpliesPxn() const { return is64Bit || (sctlr >> Sctlr32::UWXN & 1); }
 
     // The permissions of pages with AP 0, in the format of Permission
     std::uint8_t romPermissions() const;

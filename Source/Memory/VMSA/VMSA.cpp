@@ -523,16 +523,14 @@ TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityStat
 
 bool VMSA::hasBytesFromAbove()
 {
-    constexpr unsigned isBigEndian = 7;
     const vmsa::TranslationRegisters &registers = currentRegisters();
-    return registers.isBeforeVersion7 && hasBit(registers.getSctlr(), isBigEndian);
+    return registers.isBeforeVersion7 && hasBit(registers.getSctlr(), Sctlr32::B);
 }
 
 RegimeControls VMSA::regimeControls()
 {
     const vmsa::TranslationRegisters &registers = currentRegisters();
-    constexpr unsigned allowsUnaligned = 22;
-    const bool isStrict = hasBit(registers.getSctlr(), Sctlr::A), ignoresLowBits = registers.isBeforeVersion7 && !isStrict && !hasBit(registers.getSctlr(), allowsUnaligned);
+    const bool isStrict = hasBit(registers.getSctlr(), Sctlr::A), ignoresLowBits = registers.isBeforeVersion7 && !isStrict && !hasBit(registers.getSctlr(), Sctlr32::U);
     return {.alignmentCheck = isStrict || ignoresLowBits,
             .isDeviceMemory = !hasBit(registers.getSctlr(), Sctlr::M),
             .ignoresLowBits = ignoresLowBits,
@@ -922,8 +920,8 @@ std::uint32_t VMSA::getTagFaults(const MappingRequest &request)
 {
     const vmsa::TranslationRegisters &registers = translator.registersOf(regimeOf(request.exceptionLevel, request.securityState));
     const std::uint64_t sctlr = registers.getSctlr();
-    const bool hasTags = registers.is64Bit && hasBit(sctlr, request.isPrivileged() ? 43 : 42);
-    const std::uint32_t faults = sctlr >> (request.isPrivileged() ? 40 : 38) & 3;
+    const bool hasTags = registers.is64Bit && hasBit(sctlr, request.isPrivileged() ? Sctlr::ATA : Sctlr::ATA0);
+    const std::uint32_t faults = sctlr >> (request.isPrivileged() ? Sctlr::TCF : Sctlr::TCF0) & 3;
     const std::uint32_t level = features.memoryTaggingSupportLevel;
     return hasTags && level >= (faults == TagFaultsStopLoads ? 3 : 2) ? faults : NoTagFaults;
 }
@@ -1100,7 +1098,7 @@ std::uint32_t VMSA::kernelLevel() const
 void VMSA::chooseAddressSpaces()
 {
     constexpr std::uint64_t ofKernels = std::uint64_t{1} << 63, tableBase = ones(48) & ~std::uint64_t{1};
-    constexpr std::uint64_t controls = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 25 | std::uint64_t{1} << 57; // M, C, I, WXN, EE and EPAN
+    constexpr std::uint64_t controls = 1 << Sctlr::M | 1 << Sctlr::C | 1 << Sctlr::I | 1 << Sctlr::WXN | 1 << Sctlr::EE | std::uint64_t{1} << Sctlr::EPAN;
     const TranslationRegime regime = regimeOf(kernelLevel(), currentSecurityState());
     const vmsa::TranslationRegisters &ofKernel = translator.registersOf(regime);
     const std::uint64_t own = ownAddressSpace(translator);

@@ -269,7 +269,7 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
-    {"JIDR", {0, 7, 0, 0, 14}, {fromVersion8<el0ReadEl1Write, unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>>, byBit<&State::hcr, BitTrap{2, 15, false, BitTrap::ReadsOnly}>}, fixed<0>},
+    {"JIDR", {0, 7, 0, 0, 14}, {fromVersion8<el0ReadEl1Write, unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>>, byBit<&State::hcr, BitTrap{2, Hcr::TID0, false, BitTrap::ReadsOnly}>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJoscr, el0, el1>, toEL2<&State::hstr, 17>}, fixed<0>},
     {"RUVU", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesRuvu, el0, el1>, toEL2<&State::hstr, 17>}, mainConfiguration},
     {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEl1Write, toEL2<&State::hstr, 16>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
@@ -636,7 +636,7 @@ private:
     bool isHidden(unsigned level) const
     {
         constexpr unsigned ofHypervisor = 4, ofMonitor = 6;
-        constexpr std::uint32_t nonSecure = 1; // SCR.NS
+        constexpr std::uint32_t nonSecure = 1 << Scr::NS;
         return level == 3 && ((op1 == ofMonitor && state.getCurrentMode() != MonitorMode) || (op1 == ofHypervisor && !(state.scr & nonSecure)));
     }
 

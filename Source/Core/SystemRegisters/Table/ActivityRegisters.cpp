@@ -10,7 +10,7 @@ namespace {
 using Monitor = ActivityMonitors;
 
 constexpr Rule *tamEl2 = toEL2<&State::hcptr, 30>, *tamEl3 = toEL3<&State::cptrEL3, 30>,
-               *offsetTrap = toEL3WhenClear<&State::scr, 35>;
+               *offsetTrap = toEL3WhenClear<&State::scr, Scr::AMVOFFEN>;
 
 template <auto control>
 SystemRegisterAccessControl *monitorRule(const RegisterUnits &units)

@@ -13,7 +13,7 @@ SystemRegisterAccessControl *injection(const RegisterUnits &units)
 }
 
 constexpr Rule *hcrFien = trap<&LevelAccessControls::hcrFienTrap>, *scrFien = trap<&LevelAccessControls::scrFienTrap>;
-constexpr Rule *terrEL2 = toEL2<&State::hcr, 36>, *terrEL3 = trap<&LevelAccessControls::scrTerrTrap>;
+constexpr Rule *terrEL2 = toEL2<&State::hcr, Hcr::TERR>, *terrEL3 = trap<&LevelAccessControls::scrTerrTrap>;
 
 bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; }
 bool hasErrorRecords(const CoreFeatures &features) { return features.errorRecords != nullptr; }

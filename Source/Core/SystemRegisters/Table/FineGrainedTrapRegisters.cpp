@@ -112,7 +112,7 @@ void defineTraps(const RegisterUnits &units, const char *name, const char *descr
         defineRegister(name, description, encoding, {el2}, constant<0>, units);
         return;
     }
-    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, toEL3WhenClear<&State::scr, 27>},
+    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, toEL3WhenClear<&State::scr, Scr::FGTEn>},
                                                        registerTable::unit<&Traps::get, &Traps::set, reg>, units);
     addFields<reg>(trapRegister, *units.state.fineGrainedTraps, bits, trapped);
 }

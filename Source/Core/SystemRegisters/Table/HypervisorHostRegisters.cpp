@@ -29,13 +29,13 @@ constexpr struct {
     {"FAR_EL1 alias", {3, 0, 6, 0, 0}, {3, 4, 6, 0, 0}},
     {"MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
     {"AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
-    {"TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, toEL3WhenClear<&State::scr, 26>},
-    {"TFSR_EL1 alias", {3, 0, 6, 5, 0}, {3, 4, 6, 5, 0}, {}, toEL3WhenClear<&State::scr, 26>}, // the encoding that it had at first
+    {"TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, toEL3WhenClear<&State::scr, Scr::ATA>},
+    {"TFSR_EL1 alias", {3, 0, 6, 5, 0}, {3, 4, 6, 5, 0}, {}, toEL3WhenClear<&State::scr, Scr::ATA>}, // the encoding that it had at first
     {"VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // only some products have it
     {"CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
     {"TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, toEL3<&State::mdcrEL3, 19>},
-    {"SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, toEL3WhenClear<&State::scr, 25>},
+    {"SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, toEL3WhenClear<&State::scr, Scr::EnSCXT>},
     {"PMSCR_EL1 alias", {3, 0, 9, 9, 0}, {3, 4, 9, 9, 0}, {}, [](const RegisterUnits &units) { return unitOf<StatisticalProfilerUnit>(units).samplerAccess.get(); }},
     {"BRBCR_EL1 alias", {2, 1, 9, 0, 0}, {2, 4, 9, 0, 0}, {}, [](const RegisterUnits &units) { return units.state.branchRecords->access.get(); }},
     {"MPAM Context for EL1 for type 2 Hyp", {3, 0, 10, 5, 0}, {3, 4, 10, 5, 0}, {}, trapsPartitions},
@@ -84,7 +84,7 @@ public:
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return lower->checkWrite(nonSecure, level); }
     const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
     {
-        constexpr std::uint32_t host = 1u << 2; // HCR_EL2.E2H
+        constexpr std::uint32_t host = 1u << (Hcr::E2H - 32);
         if (level < 3) // at EL3, the name always means the lower register
             unless.push_back({&state.hcr.written.high, host});
         return level ? lower->getStorage(unless, level) : nullptr;

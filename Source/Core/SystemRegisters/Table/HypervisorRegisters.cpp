@@ -26,7 +26,7 @@ constexpr Row rows[] = {
     {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlrOfLevel, 2>, zeroWithoutEL2, sctlrEL2Fields},
     {"CPTR_EL2", "Hyp CoPro Trap", {3, 4, 1, 1, 2}, {el2, tcpacEl3}, unit<&State::readCptrEl2, &State::writeCptrEl2>, zeroWithoutEL2},
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::hcr, &State::writeHcrEl2>, zeroWithoutEL2, hcrFields},
-    {"HCRX_EL2", "Hyp Extended Configuration", {3, 4, 1, 2, 2}, {el2, toEL3WhenClear<&State::scr, 38>}, lateBits<lateRegister::Hcrx, &ControlRegisterResets::hcrx, &State::hcrxWritten, false>, hasExtendedConfiguration, hcrxFields},
+    {"HCRX_EL2", "Hyp Extended Configuration", {3, 4, 1, 2, 2}, {el2, toEL3WhenClear<&State::scr, Scr::HXEn>}, lateBits<lateRegister::Hcrx, &ControlRegisterResets::hcrx, &State::hcrxWritten, false>, hasExtendedConfiguration, hcrxFields},
     {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, keptBits<&ControlRegisterResets::hstr, &State::hstr>, zeroWithoutEL2},
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2, tdaEl3}, unit<&State::hdcr, &State::writeHDCR>, zeroWithoutEL2},
     {"SDER32_EL2", "Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {secureOnly, el2, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},

@@ -10,7 +10,7 @@ namespace {
 
 using Id = IdentificationValues;
 
-constexpr Rule *uctTrap = userTrapWhenClear<15>;
+constexpr Rule *uctTrap = userTrapWhenClear<Sctlr::UCT>;
 
 constexpr Field midrFields[] = {
     {"REVISION", 0, 4, "Revision"},

@@ -41,7 +41,7 @@ constexpr struct {
     {{3, 4, 2, 2, 0}, 0x0B0},                // VNCR_EL2
     {{3, 0, 1, 0, 1}, 0x118},                // ACTLR_EL1
     {{2, 0, 0, 2, 2}, 0x158},                // MDSCR_EL1
-    {{3, 4, 14, 0, 6}, 0x1A8, 1, toEL3WhenClear<&State::scr, 28>}, // CNTPOFF_EL2
+    {{3, 4, 14, 0, 6}, 0x1A8, 1, toEL3WhenClear<&State::scr, Scr::ECVEn>}, // CNTPOFF_EL2
     {{3, 4, 1, 1, 4}, 0x1B8},                // HFGRTR_EL2
     {{3, 4, 1, 1, 5}, 0x1C0},                // HFGWTR_EL2
     {{3, 4, 1, 1, 6}, 0x1C8},                // HFGITR_EL2
@@ -112,8 +112,7 @@ constexpr struct {
 
 std::uint64_t orderBytes(const CoreStateRuvel &core, std::uint64_t value)
 {
-    constexpr unsigned bigEndian = 25; // SCTLR_EL2.EE
-    return hasBit(core.getSctlr(2), bigEndian) ? __builtin_bswap64(value) : value;
+    return hasBit(core.getSctlr(2), Sctlr::EE) ? __builtin_bswap64(value) : value;
 }
 
 AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint64_t &value, bool isRead)

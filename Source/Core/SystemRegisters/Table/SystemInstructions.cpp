@@ -32,7 +32,7 @@ public:
         return AccessOutcome::Allowed;
     }
     // The operation is for the security state below EL3.
-    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t) override { return operation(value, core.scr & 1); }
+    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t) override { return operation(value, core.scr & 1 << Scr::NS); }
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
     std::optional<MemoryEffect> getMemoryEffect() const override { return effect ? effect() : std::nullopt; }
 
@@ -155,7 +155,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
 
 void defineAddressTranslation(const RegisterUnits &units)
 {
-    constexpr Rule *atTrap = toEL2<&State::hcr, 44>;
+    constexpr Rule *atTrap = toEL2<&State::hcr, Hcr::AT>;
     for (const AtOperation &row : atOperations) {
         const bool isOfEL2 = row.exceptionLevel == 2;
         if ((row.obeysPan && !units.features.translatesWithPan) || (isOfEL2 && !units.features.hasEL2))
@@ -177,7 +177,7 @@ void defineAddressTranslation(const RegisterUnits &units)
 
 void defineCacheMaintenance(const RegisterUnits &units)
 {
-    constexpr Rule *uci = userTrapWhenClear<26>;
+    constexpr Rule *uci = userTrapWhenClear<Sctlr::UCI>;
     using enum CacheOperation::Side;
     using enum CacheOperation::Function;
     using enum CacheOperation::Scope;
@@ -245,7 +245,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
 // There are no predictions to restrict, but software sees the instructions' traps.
 void definePredictionRestriction(const RegisterUnits &units)
 {
-    constexpr Rule *rctx = userTrapWhenClear<10>, *guestHypervisor = trap<&LevelAccessControls::hcrNvTrap>;
+    constexpr Rule *rctx = userTrapWhenClear<Sctlr::EnRCTX>, *guestHypervisor = trap<&LevelAccessControls::hcrNvTrap>;
     if (!(units.identification.aa64isar1 >> 40 & 15))
         return;
     const auto nothing = [](std::uint64_t, bool) { return AccessOutcome::Allowed; };
@@ -256,7 +256,7 @@ void definePredictionRestriction(const RegisterUnits &units)
 
 void defineZeroing(const RegisterUnits &units)
 {
-    constexpr Rule *dze = userTrapWhenClear<14>, *tdz = byBit<&State::hcr, BitTrap{2, 28, false, BitTrap::WritesOnly}>;
+    constexpr Rule *dze = userTrapWhenClear<Sctlr::DZE>, *tdz = byBit<&State::hcr, BitTrap{2, Hcr::TDZ, false, BitTrap::WritesOnly}>;
     // A fault reports the address that the instruction was given, not the one within the block where it happened.
     const auto outcome = [&mmu = units.mmu, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
         if (!isDone) {

@@ -7,9 +7,9 @@ namespace {
 constexpr std::uint32_t nonSecure = 1; // the index of EL1's copy
 
 constexpr Rule
-    *tscxt = userTrap<20>,
-    *enScxtEL2 = byBit<&State::hcr, BitTrap{2, 53, true, BitTrap::ReadsAndWrites, BitTrap::Hosts}>,
-    *enScxtEL3 = toEL3WhenClear<&State::scr, 25>;
+    *tscxt = userTrap<Sctlr::TSCXT>,
+    *enScxtEL2 = byBit<&State::hcr, BitTrap{2, Hcr::EnSCXT, true, BitTrap::ReadsAndWrites, BitTrap::Hosts}>,
+    *enScxtEL3 = toEL3WhenClear<&State::scr, Scr::EnSCXT>;
 
 bool hasContextNumbers(const CoreFeatures &features) { return features.hasSoftwareContextNumbers(); }
 bool hasContextNumberOfEL2(const CoreFeatures &features) { return features.hasSoftwareContextNumbers() && features.hasEL2; }
@@ -27,7 +27,7 @@ constexpr Row rows[] = {
     {"TPIDR_EL1", "EL1 Software thread ID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, kept<&State::tpidr, 1>},
     {"TPIDR_EL3", "EL3 software thread ID", {3, 6, 13, 0, 2}, {el3}, kept<&State::tpidr, 3>, hasEL3},
 
-    {"ACCDATA_EL1", "Accelerator EL1 Data", {3, 0, 13, 0, 5}, {el1, fineTrapWhenClear<50>, toEL3WhenClear<&State::scr, 37>}, lateBits<lateRegister::AcceleratorData, 0xFFFFFFFF, &State::accData>, hasAcceleratorData, acceleratorData},
+    {"ACCDATA_EL1", "Accelerator EL1 Data", {3, 0, 13, 0, 5}, {el1, fineTrapWhenClear<50>, toEL3WhenClear<&State::scr, Scr::ADEn>}, lateBits<lateRegister::AcceleratorData, 0xFFFFFFFF, &State::accData>, hasAcceleratorData, acceleratorData},
 
     {"SCXTNUM_EL0", "Software Context Number EL0", {3, 3, 13, 0, 7}, {el0, tscxt, enScxtEL2, fineTrap<31>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 0>, hasContextNumbers},
     {"SCXTNUM_EL1", "Software Context Number EL1", {3, 0, 13, 0, 7}, {el1, nv1Trap, enScxtEL2, fineTrap<30>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 1>, hasContextNumbers},

@@ -32,7 +32,7 @@ constexpr Row rows[] = {
     {"CNTPCTSS_EL0", "Counter-timer physical count SS", {3, 3, 14, 0, 5}, {el0Read, timerRule<&Access::cntpct>}, count<&Timer::getCNTPCT, &Timer::readCNTPCT>, hasSynchronizedCounts},
     {"CNTVCTSS_EL0", "Counter-timer virtual count SS", {3, 3, 14, 0, 6}, {el0Read, timerRule<&Access::cntvct>}, count<&Timer::getCNTVCT, &Timer::readCNTVCT>, hasSynchronizedCounts},
     {"CNTVOFF_EL2", "Counter-timer virtual offset", {3, 4, 14, 0, 3}, {el2}, unit<&Timer::getCNTVOFF, &Timer::setCNTVOFF>, zeroWithoutEL2},
-    {"CNTPOFF_EL2", "Counter-timer physical offset", {3, 4, 14, 0, 6}, {el2, toEL3WhenClear<&State::scr, 28>}, unit<&Timer::physicalOffset, &Timer::physicalOffset>, hasPhysicalOffset},
+    {"CNTPOFF_EL2", "Counter-timer physical offset", {3, 4, 14, 0, 6}, {el2, toEL3WhenClear<&State::scr, Scr::ECVEn>}, unit<&Timer::physicalOffset, &Timer::physicalOffset>, hasPhysicalOffset},
     {"CNTKCTL_EL1", "Counter-timer kernel control", {3, 0, 14, 1, 0}, {el1}, unit<&Timer::getCNTKCTL, &Timer::setCNTKCTL>},
     {"CNTHCTL_EL2", "Counter-timer hypervisor control", {3, 4, 14, 1, 0}, {el2}, unit<&Timer::getCNTHCTL, &Timer::setCNTHCTL>, zeroWithoutEL2},
     {"CNTP_TVAL_EL0", "Counter-timer physical timer timer value", {3, 3, 14, 2, 0}, {timerRule<&Access::cntp>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::Physical>},

@@ -14,11 +14,11 @@ using Keys = PointerAuthentication;
 constexpr std::uint32_t secure = 0, nonSecure = 1; // the indices of EL3's and of EL1's copy
 
 constexpr Rule *undefinedInSecure = trap<&LevelAccessControls::undefInSecure>,
-               *tlorEL2 = toEL2<&State::hcr, 35>, *tlorEL3 = toEL3<&State::scr, 14>;
+               *tlorEL2 = toEL2<&State::hcr, Hcr::TLOR>, *tlorEL3 = toEL3<&State::scr, Scr::TLOR>;
 
-constexpr Rule *apkEL2 = toEL2WhenClear<&State::hcr, 40>, *apkEL3 = toEL3WhenClear<&State::scr, 16>;
+constexpr Rule *apkEL2 = toEL2WhenClear<&State::hcr, Hcr::APK>, *apkEL3 = toEL3WhenClear<&State::scr, Scr::APK>;
 
-constexpr Rule *ataEL2 = toEL2WhenClear<&State::hcr, 56>, *ataEL3 = toEL3WhenClear<&State::scr, 26>;
+constexpr Rule *ataEL2 = toEL2WhenClear<&State::hcr, Hcr::ATA>, *ataEL3 = toEL3WhenClear<&State::scr, Scr::ATA>;
 
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
 bool hasTagFaults(const CoreFeatures &features) { return hasTags(features) && features.useMteEac08Encoding; }
