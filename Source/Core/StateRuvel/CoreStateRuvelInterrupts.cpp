@@ -10,7 +10,6 @@
 #include "Memory/CoreMemory.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 // Interrupts and errors: which levels take them, which of the pending ones the core can take now, and which end a wait.
@@ -20,13 +19,6 @@ using enum CoreSignal;
 namespace {
 
 constexpr std::uint32_t unspecifiedError = 0x1400000; // syndrome of an error without details
-
-// The count at which a wait with a timeout really ends. Parameters can make timeouts come so many percent too late, or too early if negative.
-std::uint64_t withError(std::uint64_t count, std::int32_t percent)
-{
-    const auto part = static_cast<std::uint64_t>(static_cast<unsigned __int128>(count) * static_cast<unsigned>(std::abs(percent)) / 100);
-    return percent < 0 ? count - part : count + std::min(part, ~count);
-}
 
 }
 
@@ -124,36 +116,6 @@ CoreStateRuvel::UrgentInterrupts CoreStateRuvel::nonMaskableInterrupts() const
             .irq = inputs[NmiIrq],
             .virtualFiq = inputs[NmiVirtualFiq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, Hcrx::VFNMI)),
             .virtualIrq = inputs[NmiVirtualIrq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, Hcrx::VINMI))};
-}
-
-// If the time has passed already, the wait ends before traps are checked. Returns 0 if the core waits, 1 if the instruction
-// is complete, and 2 if it traps.
-std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
-{
-    const std::uint64_t count = withError(wanted, features.interruptTimeoutError);
-    if (timer && timer->getCNTVCT() >= count) {
-        traces->fire(CoreTrace::WfiIgnored, instructionCount, false, treatsWfiAsNop, 0);
-        return 1;
-    }
-    const std::uint32_t outcome = executeWFI();
-    if (outcome == 0 && timer)
-        timer->limitWait(count, false);
-    return outcome;
-}
-
-// The same for a wait for events
-std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
-{
-    const std::uint64_t count = withError(wanted, features.eventTimeoutError);
-    if (timer && timer->getCNTVCT() >= count) {
-        traces->fire(CoreTrace::WfeIgnored, instructionCount, false, eventRegister);
-        clearEventRegister();
-        return 1;
-    }
-    const std::uint32_t outcome = executeWFE();
-    if (outcome == 0 && timer)
-        timer->limitWait(count, true);
-    return outcome;
 }
 
 // Records an error that didn't come with an access as the last fault.

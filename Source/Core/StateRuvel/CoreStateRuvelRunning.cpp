@@ -5,12 +5,14 @@
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/State/CoreTraceSources.h"
+#include "Core/Timer/TimerComponent.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Memory/CoreMemory.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 // What a core does besides executing instructions: it is reset, takes interrupts and other events, and waits in standby.
@@ -167,7 +169,7 @@ bool CoreStateRuvel::takeFirstEvent()
     return true;
 }
 
-// --- Waiting: executeWFI() and executeWFE() return 0 if the core has to wait, 1 if the instruction is complete, and 2 if it is trapped.
+// --- Waiting: all four functions return 0 if the core has to wait, 1 if the instruction is complete, and 2 if it is trapped.
 
 std::uint32_t CoreStateRuvel::levelOfWaitTrap(bool isWfe) const
 {
@@ -259,4 +261,40 @@ std::uint32_t CoreStateRuvel::executeWFE()
     setRunState(CoreRunState::StandbyWfe);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     return 0;
+}
+
+// The count at which a wait with a timeout really ends. Parameters can make timeouts come so many percent too late, or too early if negative.
+static std::uint64_t withError(std::uint64_t count, std::int32_t percent)
+{
+    const auto part = static_cast<std::uint64_t>(static_cast<unsigned __int128>(count) * static_cast<unsigned>(std::abs(percent)) / 100);
+    return percent < 0 ? count - part : count + std::min(part, ~count);
+}
+
+// If the time has passed already, the wait ends before traps are checked.
+std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
+{
+    const std::uint64_t count = withError(wanted, features.interruptTimeoutError);
+    if (timer && timer->getCNTVCT() >= count) {
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, false, treatsWfiAsNop, 0);
+        return 1;
+    }
+    const std::uint32_t outcome = executeWFI();
+    if (outcome == 0 && timer)
+        timer->limitWait(count, false);
+    return outcome;
+}
+
+// The same for a wait for events
+std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
+{
+    const std::uint64_t count = withError(wanted, features.eventTimeoutError);
+    if (timer && timer->getCNTVCT() >= count) {
+        traces->fire(CoreTrace::WfeIgnored, instructionCount, false, eventRegister);
+        clearEventRegister();
+        return 1;
+    }
+    const std::uint32_t outcome = executeWFE();
+    if (outcome == 0 && timer)
+        timer->limitWait(count, true);
+    return outcome;
 }

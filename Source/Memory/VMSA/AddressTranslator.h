@@ -88,6 +88,7 @@ public:
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }
+    std::uint64_t asidsOfAllLevels() const { return el1.getAsid() | std::uint64_t{el2.getAsid()} << 16 | std::uint64_t{el3.getAsid()} << 32; }
     bool hasHypervisor(TranslationRegime regime) const; // so that VMIDs tell its guests apart
     bool hasStage2(TranslationRegime regime) const;
     bool isStage1Enabled(TranslationRegime regime);

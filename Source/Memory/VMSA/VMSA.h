@@ -249,6 +249,7 @@ private:
     bool reportsLikeShortDescriptors(const vmsa::TranslationRegisters &registers) const;
     bool usesLongDescriptorFormat() override { return !reportsLikeShortDescriptors(currentRegisters()); }
 
+    enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
     TranslationRegime regimeOf(std::uint32_t level, std::uint32_t securityState) const;
     TranslationRegime currentRegime() { return regimeOf(currentExceptionLevel(), currentSecurityState()); }
     vmsa::TranslationRegisters &currentRegisters() { return translator.registersOf(currentRegime()); }
@@ -262,7 +263,12 @@ private:
     bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 
-    MappingRequest currentRequest();
+    MappingRequest currentRequest()
+    {
+        return {.exceptionLevel = static_cast<std::uint8_t>(currentExceptionLevel()),
+                .securityState = static_cast<std::uint8_t>(currentSecurityState()),
+                .view = static_cast<std::uint8_t>(getView())};
+    }
     // The effect of PSTATE.PAN in a regime, if it is set.
     PanMode panModeOf(const vmsa::TranslationRegisters &registers);
     vmsa::TranslationRequest makeRequest(std::uint64_t address, const MappingRequest &request);
