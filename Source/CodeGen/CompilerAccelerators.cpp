@@ -100,17 +100,17 @@ void Compiler::check64ByteAccess(std::uint32_t control, std::uint32_t hypervisor
 
 void Compiler::check64ByteLoadStore()
 {
-    check64ByteAccess(56, 1, false, 2);
+    check64ByteAccess(Sctlr::EnALS, Hcrx::EnALS, false, 2);
 }
 
 void Compiler::check64ByteStoreWithStatus()
 {
-    check64ByteAccess(54, 2, false, 0);
+    check64ByteAccess(Sctlr::EnASR, Hcrx::EnASR, false, 0);
 }
 
 void Compiler::check64ByteStoreWithAccData()
 {
-    check64ByteAccess(55, 0, true, 1);
+    check64ByteAccess(Sctlr::EnAS0, Hcrx::EnAS0, true, 1);
 }
 
 void Compiler::transfer64Bytes(Reg rt, Reg rs, Reg rn, bool noStatus, bool store, bool accData, std::uint64_t syndrome)

@@ -62,7 +62,7 @@ void Compiler::branchToLoaded(bool isFunctionReturn)
     traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isFunctionReturn ? CoreState::IsReturnBranch : 0u));
     // Before version 7, software can choose in SCTLR that loads of the PC keep the instruction set.
     if (state.features.isBeforeVersion7()) {
-        constexpr std::uint32_t keepsSet = 1 << 15;
+        constexpr std::uint32_t keepsSet = 1 << Sctlr32::L4;
         CGLabel changes;
         const std::int32_t debt = code.debt();
         code.test(variable(&ruvel().currentSctlr.low), keepsSet);
@@ -108,7 +108,7 @@ void Compiler::storeExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, R
 
 void Compiler::checkSwapAllowed()
 {
-    constexpr std::uint32_t allowed = 1 << 10;
+    constexpr std::uint32_t allowed = 1 << Sctlr32::SW;
     CGLabel undefined;
     code.test(variable(&ruvel().currentSctlr.low), allowed);
     code.jump(HostCondition::Zero, undefined);

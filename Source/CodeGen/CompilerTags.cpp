@@ -102,8 +102,7 @@ void Compiler::moveBasePastTagBlock(Reg base, std::uint32_t log2Words)
 
 void Compiler::checkTagsAreUsable(CGLabel &otherwise)
 {
-    // Bits that allow tags: ATA0 and ATA in the upper half of SCTLR, ATA of SCR, and ATA in the upper half of HCR
-    constexpr std::uint32_t forUser = 1 << 10, forKernel = 1 << 11, byEL3 = 1 << 26, byEL2 = 1 << 24;
+    constexpr std::uint32_t forUser = 1 << (Sctlr::ATA0 - 32), forKernel = 1 << (Sctlr::ATA - 32), byEL3 = 1 << Scr::ATA, byEL2 = 1 << (Hcr::ATA - 32);
     CoreStateRuvel &core = ruvel();
     const auto require = [&](const std::uint32_t *word, std::uint32_t bits) {
         code.test(variable(word), bits);

@@ -188,7 +188,8 @@ kq::ParameterMap CoreModel::coreParameters(std::uint32_t core) const
 // Removes the bits of control registers that R-profile cores lack because they have no AArch64, or no translation tables.
 static void limitToAArch32(ControlRegisterResets &registers, bool hasTables)
 {
-    constexpr std::uint64_t ofAArch64 = bit(26) | bit(24) | bits(15, 14) | bit(9) | bits(4, 3), fastInterrupts = bit(21);
+    constexpr std::uint64_t ofAArch64 = bit(Sctlr::UCI) | bit(Sctlr::E0E) | bit(Sctlr::UCT) | bit(Sctlr::DZE) | bit(Sctlr::UMA) | bit(Sctlr::SA0) | bit(Sctlr::SA);
+    constexpr std::uint64_t fastInterrupts = bit(Sctlr32::FI);
     constexpr std::uint64_t remaps = bit(Sctlr32::TRE) | bit(Sctlr32::AFE), highVectors = bit(Sctlr32::V), walksAndTables = bit(Hcr::TTLB) | bit(Hcr::PTW);
     registers.sctlr.writable &= ~ofAArch64;
     registers.hsctlr.writable = (registers.hsctlr.writable & ~ofAArch64) | fastInterrupts;
@@ -226,7 +227,7 @@ void CoreModel::configureCore(std::uint32_t core)
     if (pravo32.bit)
         pravo32.configure(parameters, own, features, caches);
     if (options.isVersion8R) {
-        constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
+        constexpr std::uint64_t defaultMapForPrivileged = 1 << Sctlr::BR;
         ControlRegisterResets &registers = features.controlRegisters;
         for (RegisterReset *const reg : {&registers.sctlr, &registers.sctlrEL1, &registers.sctlrEL2, &registers.hsctlr})
             reg->writable |= defaultMapForPrivileged;

@@ -181,7 +181,7 @@ void RealTimeMemoryPorts::reserveCacheWays()
         if (!control)
             continue;
         core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateRuvel &state) {
-            constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
+            constexpr std::uint64_t enabled = 1 << Sctlr::C | 1 << Sctlr::I, defaultCacheable = 1 << Hcr::DC;
             const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
             const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
                 const unsigned shift = std::countr_zero(field);

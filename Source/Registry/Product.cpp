@@ -1,6 +1,7 @@
 #include "Registry/Product.h"
 
 #include "Core/Unpredictable/ArchitecturePolicy.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"

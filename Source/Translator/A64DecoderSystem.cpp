@@ -1,6 +1,7 @@
 #include "Translator/A64Decoder.h"
 
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "Features/ControlRegisterBits.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 #include <algorithm>
@@ -131,7 +132,7 @@ void A64Decoder::decodeProcessStateWrite()
             constexpr std::uint32_t trappedMsr = 0x620013E0;
             emitCheck<&Op::pstateDaifAccessCheck>(trappedMsr | (op2 << 3 | op1) << 14 | immediate << 1);
         }
-        return writeProcessState(immediate << 6, op2 == 6 ? 0x3C0 : 0);
+        return writeProcessState(immediate << 6, op2 == 6 ? Pstate::allMasks : 0);
     }
     replaceWithUndefined();
 }

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint32_t modeBits = 0x1F, interruptMasks = 0x3C0, stepBit = 1u << 21, illegalStateBit = 1u << 20;
+constexpr std::uint32_t modeBits = 0x1F, stepBit = 1u << 21, illegalStateBit = 1u << 20;
 constexpr std::uint32_t t32Bit = 1u << 5, instructionSetBits = 0x0700FC20; // J, IT and T
 
 // A32 instructions that a debugger gives the core
@@ -31,16 +31,16 @@ constexpr bool writesPc(std::uint32_t a32)
 // The debugger's instructions are A64 or T32 code, before version 8 A32 code, and nothing interrupts them.
 void DebugState::writePstate()
 {
-    constexpr std::uint32_t t32AndMasks = 0x1E0, t32State = 0x0710FDE0; // with J, IT and IL
+    constexpr std::uint32_t t32State = 0x0710FDE0; // with J, IT and IL
     constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12;
     constexpr std::uint32_t allInterrupts = 1u << 13;
     if (core.features.debug.isClassic)
         return core.writePstate(0, instructionSetBits, CoreStateRuvel::PstateLayout::AArch32);
     if (!core.isAArch64State())
-        return core.writePstate(t32AndMasks, t32State, CoreStateRuvel::PstateLayout::AArch32);
+        return core.writePstate(t32Bit | Pstate::interruptMasks, t32State, CoreStateRuvel::PstateLayout::AArch32);
     const std::uint32_t tags = core.features.hasTagCheckOverride() ? 1u << tagCheckOverrideBit : 0;
     const std::uint32_t safe = hasBit(core.currentSctlr, Sctlr::DSSBS) << speculativeStores;
-    core.writePstate(interruptMasks | tags | safe, interruptMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, CoreStateRuvel::PstateLayout::AArch64);
+    core.writePstate(Pstate::allMasks | tags | safe, Pstate::allMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, CoreStateRuvel::PstateLayout::AArch64);
 }
 
 void DebugState::enter()
@@ -77,7 +77,7 @@ void DebugState::leave()
     core.pc = core.restartAddress;
     core.restorePstateFromSpsr(status, ~0u);
     if (wasAtEL0) { // restorePstateFromSpsr() leaves out what EL0 can't change
-        core.writePstate(status, interruptMasks, CoreStateRuvel::PstateLayout::AArch64);
+        core.writePstate(status, Pstate::allMasks, CoreStateRuvel::PstateLayout::AArch64);
         if ((status ^ core.cpsrWord) & modeBits)
             core.setIllegalState(true);
     }

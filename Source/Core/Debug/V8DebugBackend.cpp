@@ -344,7 +344,6 @@ bool V8DebugBackend::isEnabledFrom(std::uint32_t level) const
 
 bool V8DebugBackend::areDebugExceptionsEnabled(Kind kind) const
 {
-    constexpr unsigned debugMask = 9;
     if (osLocked || isDoubleLocked() || core.isHalted || (kind == Points && !hasBit(monitorControl, monitorDebug)))
         return false;
     if (features.isClassic && !authentication.invasive)
@@ -352,7 +351,7 @@ bool V8DebugBackend::areDebugExceptionsEnabled(Kind kind) const
     const std::uint32_t target = targetLevel();
     if (!isEnabledFrom(exceptionLevel()) || (kind == Steps && !core.registerWidthOfLevel(target)))
         return false;
-    return core.exceptionLevel != target || core.isAArch32State() || !hasBit(core.getPstateAsSpsr(), debugMask);
+    return core.exceptionLevel != target || core.isAArch32State() || !hasBit(core.getPstateAsSpsr(), Pstate::D);
 }
 
 bool V8DebugBackend::isDoubleLocked() const

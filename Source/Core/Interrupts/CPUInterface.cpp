@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software only has the lower half of all priorities
 
-// Bits of SCR_EL3 and HCR_EL2
-
 // Whether the priority mask holds an interrupt back; the redistributor compares in the same way. A non-maskable interrupt is only masked if
 // the mask excludes its whole half of the priorities.
 bool isMaskedBy(std::uint8_t mask, const Priority &priority)

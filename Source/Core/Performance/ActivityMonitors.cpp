@@ -171,9 +171,8 @@ std::uint64_t ActivityMonitors::valueOf(std::uint32_t group, std::uint32_t index
 // Whether software reads the counters with their offsets subtracted. That is so for guests, if their hypervisor and EL3 have enabled it.
 bool ActivityMonitors::subtractsOffsets() const
 {
-    constexpr unsigned byHypervisor = 51, byMonitor = 35;
-    return core.features.hasActivityOffsets && core.isBelowEnabledEL2() && !core.isHostRegime() && hasBit(core.hcr.applied, byHypervisor)
-           && (!core.features.hasEL3 || hasBit(core.scr, byMonitor));
+    return core.features.hasActivityOffsets && core.isBelowEnabledEL2() && !core.isHostRegime() && hasBit(core.hcr.applied, Hcr::AMVOFFEN)
+           && (!core.features.hasEL3 || hasBit(core.scr, Scr::AMVOFFEN));
 }
 
 std::uint64_t ActivityMonitors::readCounter(std::uint32_t group, std::uint32_t index)

@@ -349,7 +349,7 @@ bool CoreStateRuvel::isPanSetOnEntry(std::uint32_t level) const
 
 void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, std::uint32_t syndrome, bool hasFaultAddress)
 {
-    constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
+    constexpr std::uint32_t ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
     // An implicit error synchronisation barrier, for SCTLR_ELx.IESB or an EL3 that never masks errors. Debug state may leave it out. Errors are
@@ -383,7 +383,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     else if (mmu)
         preferredReturn = mmu->stripTag(preferredReturn);
 
-    std::uint32_t value = level << 2 | everythingMasked | ownStackPointer;
+    std::uint32_t value = level << 2 | Pstate::allMasks | ownStackPointer;
     std::uint32_t written = alwaysWritten;
     const auto write = [&](bool isWritten, unsigned bit, bool isSet) {
         value |= (isWritten && isSet) << bit;

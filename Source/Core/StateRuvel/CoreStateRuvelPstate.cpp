@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t aarch32Bit = 1u << 4;
-constexpr std::uint32_t interruptMasks = 0x3C0; // D, A, I and F; D is E in AArch32
 constexpr std::uint32_t tBit = 1u << 5;
 constexpr std::uint32_t endiannessBit = 1u << 9;
 constexpr std::uint32_t itBits = 0x0600FC00;
@@ -26,8 +25,8 @@ constexpr std::uint32_t conditionFlags = 0xF0000000;
 constexpr std::uint32_t aarch32Only = 0x080F0000; // Q and GE
 
 // The bits of PSTATE that are in cpsrWord; all others have fields of their own.
-constexpr std::uint32_t heldInAArch64 = modeBits | interruptMasks | stepBit;
-constexpr std::uint32_t heldInAArch32 = modeBits | tBit | jBit | interruptMasks | aarch32Only;
+constexpr std::uint32_t heldInAArch64 = modeBits | Pstate::allMasks | stepBit;
+constexpr std::uint32_t heldInAArch32 = modeBits | tBit | jBit | endiannessBit | Pstate::interruptMasks | aarch32Only;
 
 }
 
@@ -131,7 +130,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
     }
     cpsrWord = (cpsrWord & ~mask) | (next & mask);
 
-    if (interruptsChange || (old ^ next) & interruptMasks)
+    if (interruptsChange || (old ^ next) & Pstate::allMasks)
         updateInterruptRouting();
     if (modeChanges) {
         ports.exceptionLevel.drive(exceptionLevel);
@@ -243,7 +242,7 @@ bool CoreStateRuvel::isKnownTargetMode(std::uint32_t mode)
 bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask)
 {
     if (exceptionLevel == 0 && !here.daifAccess)
-        mask &= ~(modeBits | interruptMasks);
+        mask &= ~(modeBits | Pstate::allMasks);
     if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
     if (features.architectureVersion < ArchitectureVersion::V8) // earlier versions have no illegal-state bit
@@ -265,9 +264,8 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
 
 void CoreStateRuvel::writePstateFields(std::uint64_t value, std::uint64_t mask)
 {
-    constexpr unsigned debugMask = 9;
     restorePstateFromSpsr(static_cast<std::uint32_t>(value), static_cast<std::uint32_t>(mask));
-    if (hasBit(mask, debugMask))
+    if (hasBit(mask, Pstate::D))
         updateSoftwareStep();
 }
 

@@ -181,13 +181,13 @@ void CoreStateRuvel::writeNsacr(std::uint32_t value)
 
 void CoreStateRuvel::writeMaskOverrides(std::uint32_t value)
 {
-    maskOverrides = value & 0x1C0;
+    maskOverrides = value & Pstate::interruptMasks;
     updateInterruptRouting();
 }
 
 void CoreStateRuvel::writeMonitorsInterrupts(std::uint32_t value)
 {
-    monitorsInterrupts = value & 0x1C0;
+    monitorsInterrupts = value & Pstate::interruptMasks;
     evaluateInterrupts();
 }
 
@@ -417,7 +417,7 @@ void CoreStateRuvel::enterLevel()
 // Whether SCTLR_ELx.EE, or E0E at EL0, makes data accesses of AArch64 big-endian.
 bool CoreStateRuvel::isDataBigEndian() const
 {
-    return hasBit(currentSctlr, exceptionLevel == 0 ? 24 : 25);
+    return hasBit(currentSctlr, exceptionLevel == 0 ? Sctlr::E0E : Sctlr::EE);
 }
 
 void CoreStateRuvel::deriveLevelControls()
@@ -426,7 +426,7 @@ void CoreStateRuvel::deriveLevelControls()
     currentSctlr = getSctlr(exceptionLevel);
     const bool isUser = exceptionLevel == 0;
     here.daifAccess = hasBit(currentSctlr, Sctlr::UMA);
-    here.stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
+    here.stackAlignmentMask = hasBit(currentSctlr, isUser ? Sctlr::SA0 : Sctlr::SA) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
     followCurrentSctlr();
 }
 

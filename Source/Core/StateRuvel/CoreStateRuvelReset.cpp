@@ -155,7 +155,7 @@ void CoreStateRuvel::fillRegisters(std::uint64_t pattern)
 
 void CoreStateRuvel::takeReset()
 {
-    constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
+    constexpr std::uint32_t ownStackPointer = 1;
     const std::uint64_t from = pc, link = r[14];
 
     const ExceptionTrace trace(*this);
@@ -163,12 +163,12 @@ void CoreStateRuvel::takeReset()
     applyLateWrites();
     vectorCatchPending = false;
     if (nextResetAArch64) {
-        writePstate(resetLevel << 2 | everythingMasked | ownStackPointer | ssbsReset << 12, ~0u, PstateLayout::AArch64);
+        writePstate(resetLevel << 2 | Pstate::allMasks | ownStackPointer | ssbsReset << 12, ~0u, PstateLayout::AArch64);
         pc = rvbar;
     } else {
         const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
         const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.kestoExceptions << 5 | ssbsReset << 23;
-        writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
+        writePstate(mode | Pstate::interruptMasks | state, ~0u, PstateLayout::AArch32);
         setSecurityState(nonSecure, levelOfMode(mode)); // needed if the core was already in this mode, but in Non-secure state
         pc = resetInputs.highVectors ? 0xFFFF0000 : features.resetAddressOfAArch32.value_or(rvbar & 0xFFFFFFFF);
     }

@@ -60,7 +60,7 @@ constexpr std::uint32_t stateFieldMask(std::uint32_t key)
     case special::spSel:
         return 1;
     case special::daif:
-        return 0x3C0;
+        return Pstate::allMasks;
     case special::ssbs:
         return 1u << 12;
     case special::allint:
@@ -352,7 +352,7 @@ void SpecialRegisters::emitValue(CodeGen &code, std::uint32_t key) const
         loadStateBits(1);
         break;
     case special::daif:
-        loadStateBits(0x3C0);
+        loadStateBits(Pstate::allMasks);
         break;
     case special::currentEL:
         code.movzx(r12d, variable(&core.exceptionLevel));
@@ -463,7 +463,7 @@ bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &val
     // The interrupt masks that translated code can change without a call of the core. PSTATE.D isn't one, as software step depends on it;
     // nor are the masks of FIQs and aborts in AArch32, which can be locked.
     constexpr std::uint32_t lowerStatus = 0x3FF;
-    const std::uint32_t ofInterrupts = core.isAArch64State() ? 0x1C0 : 0x80, others = static_cast<std::uint32_t>(mask) & ~ofInterrupts;
+    const std::uint32_t ofInterrupts = core.isAArch64State() ? Pstate::interruptMasks : 1u << Pstate::I, others = static_cast<std::uint32_t>(mask) & ~ofInterrupts;
     if (!(mask & ofInterrupts) || mask & ~std::uint64_t{lowerStatus} || core.exceptionLevel == 0)
         return false;
     if (core.sysCoproc) {

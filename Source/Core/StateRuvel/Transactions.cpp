@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr std::uint32_t interruptMasks = 0x23C0, branchType = 3 << 10; // in SPSR; the masks include ALLINT
+constexpr std::uint32_t allInterrupts = 1 << 13, branchType = 3 << 10; // in SPSR
 constexpr char reasonText[] = "The reason code written to TSTART's argument register";
 
 }
@@ -149,7 +149,7 @@ void Transactions::restoreRegisters()
     core.writeFpcr(saved.fpControl);
     core.writeFpsr(saved.fpStatus);
     core.setNZCV(saved.conditions);
-    core.writePstate(saved.processorState, interruptMasks | (core.features.branchTargetChecks ? branchType : 0), CoreStateRuvel::PstateLayout::AArch64);
+    core.writePstate(saved.processorState, Pstate::allMasks | allInterrupts | (core.features.branchTargetChecks ? branchType : 0), CoreStateRuvel::PstateLayout::AArch64);
     if (core.interruptInterface)
         core.interruptInterface->writeICC_PMR(saved.priorityMask);
     restoreEnded.fire();
@@ -167,10 +167,9 @@ std::uint32_t Transactions::arePermitted() const
 // SCTLR_ELx can trap TSTART.
 std::uint32_t Transactions::trappingLevel() const
 {
-    constexpr unsigned atEL0 = 52, atLevel = 53;
     const std::uint32_t level = core.exceptionLevel;
     const std::uint32_t regime = level ? level : core.isHostRegime() ? 2 : 1;
-    return hasBit(core.getSctlr(regime), level ? atLevel : atEL0) ? 0 : regime;
+    return hasBit(core.getSctlr(regime), level ? Sctlr::TME : Sctlr::TME0) ? 0 : regime;
 }
 
 void Transactions::setResult(std::uint32_t reg, std::uint64_t value)
@@ -186,11 +185,10 @@ void Transactions::setResult(std::uint32_t reg, std::uint64_t value)
 // fail instead.
 std::uint64_t Transactions::reasonToRefuse() const
 {
-    constexpr unsigned trivialAtEL0 = 50, trivial = 51;
     constexpr std::uint32_t trivialImplementation = 1;
     const std::uint32_t level = core.exceptionLevel;
     const bool isTrivial = core.features.tmeImplementationType <= trivialImplementation
-                           || hasBit(core.getSctlr(level ? level : core.isHostRegime() ? 2 : 1), level ? trivial : trivialAtEL0);
+                           || hasBit(core.getSctlr(level ? level : core.isHostRegime() ? 2 : 1), level ? Sctlr::TMT : Sctlr::TMT0);
     if (isTrivial)
         return Trivial;
     return core.softwareStepActive ? std::uint64_t{Debug} : 0;

@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/ArchitectureFeatures.h"
 
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
@@ -65,7 +66,7 @@ constexpr auto beforeVersion8_4 = [](const Core &core) { return !fromVersion8_4(
 constexpr auto aarch32AtEL1 = [](const Core &core) { return core.features.max32BitEL >= 1; };
 constexpr auto aarch32AtEL2 = [](const Core &core) { return core.features.max32BitEL >= 2; };
 
-constexpr std::uint64_t authenticationKeys = bit(31) | bit(30) | bit(27) | bit(13);
+constexpr std::uint64_t authenticationKeys = bit(Sctlr::EnIA) | bit(Sctlr::EnIB) | bit(Sctlr::EnDA) | bit(Sctlr::EnDB);
 
 constexpr ArchitectureFeature table[] = {
 #include "Core/SystemRegisters/ArchitectureFeatures.inc"

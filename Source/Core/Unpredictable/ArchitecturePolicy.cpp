@@ -1,6 +1,7 @@
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 
 #include "Core/Unpredictable/ArchitectureDecodeModifier.h"
+#include "Features/ControlRegisterBits.h"
 
 #include <algorithm>
 #include <cmath>
@@ -54,7 +55,7 @@ void ArchitecturePolicy::reservedMemoryType(std::uint32_t texCB, bool texRemap, 
 
 std::uint64_t ArchitecturePolicy::resolveNestedVirtualization(std::uint64_t hcr)
 {
-    constexpr std::uint64_t nv = std::uint64_t{1} << 42, nv1 = std::uint64_t{1} << 43;
+    constexpr std::uint64_t nv = std::uint64_t{1} << Hcr::NV, nv1 = std::uint64_t{1} << Hcr::NV1;
     if ((hcr & (nv | nv1)) != nv1)
         return hcr;
     switch (config.nestedVirtualizationNv) {

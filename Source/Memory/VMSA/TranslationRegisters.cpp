@@ -165,7 +165,7 @@ std::uint8_t TranslationRegisters::romPermissions() const
 
 bool TranslationRegisters::refusesDeviceLists() const
 {
-    return configuration.hasLoadStoreMultipleOrdering && !hasBit(sctlr, is64Bit ? 28 : 3);
+    return configuration.hasLoadStoreMultipleOrdering && !hasBit(sctlr, is64Bit ? +Sctlr::nTLSMD : +Sctlr32::nTLSMD);
 }
 
 void TranslationRegisters::setSctlr(std::uint64_t value)

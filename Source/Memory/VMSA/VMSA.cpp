@@ -24,8 +24,6 @@
 
 #include <utility>
 
-using namespace Hcr;
-
 VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
            const CoreMemoryConfiguration &configuration, std::unique_ptr<DescriptorSource> walkGenerator)
     : CoreMemory(instanceName, features, caches)
@@ -320,7 +318,7 @@ TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityStat
     if (level == 3 || isSecureAArch32)
         return configuration.hasRealms ? TranslationRegime::El3Root : TranslationRegime::El3Secure;
     // EL0 of an operating system that runs at EL2
-    const bool isHosted = level == 0 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
+    const bool isHosted = level == 0 && hostExtension && hasBit(hcr, Hcr::TGE) && isEl2Enabled(securityState);
     if (level == 2 || isHosted)
         return securityState == Realm       ? TranslationRegime::El2Realm
                : securityState == NonSecure ? TranslationRegime::El2NonSecure
@@ -383,8 +381,8 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     const std::uint64_t romControls = configuration.hasRomProtection ? 3 << Sctlr32::S : 0; // and R
     constexpr std::uint64_t controlBits = 1 << Sctlr::M | 1 << Sctlr::C | 1 << Sctlr::I | 1 << Sctlr::WXN | std::uint64_t{1} << Sctlr::EPAN | bits(Sctlr::ATA, Sctlr::TCF0);
     constexpr std::uint64_t ofOldestCores = 1 << Sctlr32::B | 1 << Sctlr32::XP; // the byte order of words, and the format of pages
-    constexpr std::uint64_t hypervisorBits = 1 << VM | 1 << PTW | 1 << DC | 1 << TGE | std::uint64_t{1} << CD
-                                             | std::uint64_t{1} << ID | std::uint64_t{1} << FWB | std::uint64_t{1} << DCT;
+    constexpr std::uint64_t hypervisorBits = 1 << Hcr::VM | 1 << Hcr::PTW | 1 << Hcr::DC | 1 << Hcr::TGE | std::uint64_t{1} << Hcr::CD
+                                             | std::uint64_t{1} << Hcr::ID | std::uint64_t{1} << Hcr::FWB | std::uint64_t{1} << Hcr::DCT;
     const TranslationRegime regime = currentRegime();
     const bool isEl1 = exceptionLevelOf(regime) == 1;
     const vmsa::TranslationRegisters &registers = translator.registersOf(regime);

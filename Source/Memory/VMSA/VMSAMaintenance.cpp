@@ -26,8 +26,6 @@
 
 // The instructions with which software maintains TLBs and caches, and asks for translations.
 
-using namespace Hcr;
-
 namespace {
 
 constexpr std::uint64_t ones(unsigned bits)
@@ -50,7 +48,7 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
 {
     const std::uint32_t securityState = isRealm() && configuration.hasRealms ? Realm : nonSecure ? NonSecure : Secure;
     const bool isHosted
-        = operation.target == TlbiOperation::El1 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
+        = operation.target == TlbiOperation::El1 && hostExtension && hasBit(hcr, Hcr::TGE) && isEl2Enabled(securityState);
     const unsigned level = operation.target == TlbiOperation::El3               ? 3
                            : operation.target == TlbiOperation::El2 || isHosted ? 2
                                                                                 : 1;
@@ -117,7 +115,7 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
 // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
 bool VMSA::isMaintenanceBroadcast()
 {
-    return hasBit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(currentSecurityState());
+    return hasBit(hcr, Hcr::FB) && currentExceptionLevel() < 2 && isEl2Enabled(currentSecurityState());
 }
 
 // Reads a block of physical memory from the operand; false if there is no block of that size.
@@ -212,7 +210,7 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     completeStores();
     // Lines that a guest invalidates are cleaned, too: otherwise it could lose data that isn't its own.
     const bool isContained = isEl2Enabled(currentSecurityState())
-                             && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
+                             && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, Hcr::SWIO)));
     if (!cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags, isMaintenanceBroadcast()}))
         return false;
     if (operation.onlyTranslates)
@@ -345,7 +343,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     // It doesn't matter to EL3, which has a single regime.
     const std::uint32_t securityState = isRealm() && configuration.hasRealms ? Realm : nonSecure ? NonSecure : Secure;
     // If a kernel runs at EL2, instructions for EL1 translate in its regime.
-    const bool isHosted = operation.exceptionLevel == 1 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
+    const bool isHosted = operation.exceptionLevel == 1 && hostExtension && hasBit(hcr, Hcr::TGE) && isEl2Enabled(securityState);
     vmsa::TranslationRequest request
         = makeRequest(address, {.exceptionLevel = isHosted ? std::uint8_t{2} : operation.exceptionLevel,
                                 .securityState = static_cast<std::uint8_t>(securityState)});

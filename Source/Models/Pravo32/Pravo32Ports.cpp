@@ -214,8 +214,7 @@ void Pravo32Ports::publishControlInputs()
 
 void Pravo32Ports::onControlInput(std::uint32_t input, kq::Signal::State level)
 {
-    constexpr unsigned bigEndian = 7, unaligned = 22;
-    const std::uint32_t bit = 1u << (input ? unaligned : bigEndian);
+    const std::uint32_t bit = 1u << (input ? Sctlr32::U : Sctlr32::B);
     std::uint64_t &control = cores.front().features.controlRegisters.sctlr.value;
     const bool isSet = level == kq::Signal::Set || traits.control.value & bit;
     control = isSet ? control | bit : control & ~std::uint64_t{bit};

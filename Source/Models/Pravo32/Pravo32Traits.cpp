@@ -3,6 +3,7 @@
 #include "Models/Pravo32/Pravo32Traits.h"
 
 #include "Core/SystemRegisters/IdentificationValues.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
@@ -216,16 +217,16 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
         registers.hstr.writable |= 3 << 16; // traps of the registers of Kestrix and J
         registers.cptrEL2 = {always | ((ofCalculation | ofVectors) & ~present), accessControl | present};
     }
-    constexpr std::uint64_t branchPrediction = 1 << 11;
+    constexpr std::uint64_t branchPrediction = 1 << Sctlr32::Z;
     const bool alwaysPredicts = bit & (product::Delso | product::Dovra | product::Bofra);
     const auto atReset = [&](const char *input, unsigned bit) { return core.isOn(input) ? 1u << bit : 0u; };
-    registers.sctlr.value = control.value | atReset("BIGENDINIT", 7) | atReset("UBITINIT", 22) | (alwaysPredicts ? branchPrediction : 0);
+    registers.sctlr.value = control.value | atReset("BIGENDINIT", Sctlr32::B) | atReset("UBITINIT", Sctlr32::U) | (alwaysPredicts ? branchPrediction : 0);
     registers.sctlr.writable = registers.sctlrBanked = control.writable & ~(alwaysPredicts ? std::uint32_t{branchPrediction} : 0u);
-    constexpr std::uint32_t randomReplacement = 1 << 14;
+    constexpr std::uint32_t randomReplacement = 1 << Sctlr32::RR;
     registers.dfsrBits = hasVirtualization() ? 0x3EFF : 0x1CFF;
     registers.ifsrBits = hasVirtualization() ? 0x163F : bit & product::Qualdo ? 0x100F : 0x140F;
     registers.sctlrShared = bit & (product::bexils | product::dabros) ? randomReplacement : 0;
-    constexpr std::uint64_t cachesOn = 1 << 12 | 1 << 2;
+    constexpr std::uint64_t cachesOn = 1 << Sctlr::I | 1 << Sctlr::C;
     if (!hasCaches) {
         registers.sctlr.writable &= ~cachesOn;
         registers.sctlrBanked &= ~cachesOn;
