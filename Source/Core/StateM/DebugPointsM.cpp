@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <utility>
 
+// The comparators: watchpoints, which also trace and count what they match, and breakpoints.
+
 namespace {
 
 // Comparators of version 8 have what they compare in the field MATCH. Older ones have another encoding in the lowest bits.

@@ -4,13 +4,11 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/DelayedCauses.h"
-#include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Memory/CoreMemory.h"
 
 #include <algorithm>
-#include <utility>
 
 // Interrupts and errors: which levels take them, which of the pending ones the core can take now, and which end a wait.
 

@@ -123,14 +123,6 @@ void VMSA::expectCaches()
     coreState->requestCodeCacheFlush();
 }
 
-void VMSA::completeMaintenance()
-{
-    isMaintenanceWaiting = false;
-    for (const TlbMaintenance &operation : std::exchange(waitingMaintenance, {}))
-        maintainTlb(operation);
-    completeStores();
-}
-
 void VMSA::completeStores()
 {
     if (!waitingStores || waitingStores->isEmpty())

@@ -149,6 +149,14 @@ void VMSA::maintainTlb(const TlbMaintenance &operation)
         coreCallback()->stores->makeLate();
 }
 
+void VMSA::completeMaintenance()
+{
+    isMaintenanceWaiting = false;
+    for (const TlbMaintenance &operation : std::exchange(waitingMaintenance, {}))
+        maintainTlb(operation);
+    completeStores();
+}
+
 void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
 {
     if (!serializer.has("tlb_maintenance"))
