@@ -325,7 +325,7 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     const bool isAtomic = flags & AccessFlags::atomic, isStore = !isRead<Access> || isAtomic;
-    if (costSink && !isStore)
+    if (costSink && !isAtomic)
         costSink->stores->end(*costSink); // of an atomic instruction that has gone straight to the host's memory
     Record &record = recordOf(address);
     MemoryMapping &mapping = mappingFor(record, address);

@@ -426,6 +426,28 @@ TEST(GuestWriteBuffer, TheSwitchToAnMMUFindsWhatWasStored)
     }
 }
 
+// With the MMU off, the store of an atomic instruction can go straight to RAM. The core's next one to the same bytes doesn't wait for its end.
+TEST(GuestWriteBuffer, StoresNeedNotWaitForTheCoresOwnAtomicInstruction)
+{
+    constexpr std::uint64_t withoutMmu = 0x30D00800, withDataCache = withoutMmu | 1 << 2;
+    LeveledProgram program;
+    program.set(sctlrEL1, withoutMmu);
+    program.isb();
+    program.mov(9, buffer);
+    program.store(31, 9);
+    program.load(5, 9);
+    program.set(sctlrEL1, withDataCache); // the core looks up its pages again
+    program.isb();
+    program.store(5, 9);
+    program.word(addAtomically | 5 << 16 | 9 << 5 | 6);
+    program.goToEL0();
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.load(5, 9);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}}), "7");
+}
+
 // With the MMU off, cores access RAM directly. A device that is written still finds there what was stored before that, and nothing newer.
 TEST(GuestWriteBuffer, WritesToDevicesKeepTheirPlaceAmongStoresToRam)
 {
