@@ -181,7 +181,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
     powerChanged.fire(std::exchange(powerMode, On), On, reported);
     if (isThread)
         setThreadMode(isThreadWanted ? ThreadOn : ThreadOff);
-    isSwitchingOn = true;
+    isSwitchingOn = isThreadWanted;
     if (isOff())
         state.setRunState(CoreRunState::InReset);
     holdInPowerOnReset(true);
