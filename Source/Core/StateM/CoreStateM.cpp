@@ -110,6 +110,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     };
     delayedUpdates.clear();
     locksUpNext = false;
+    faultPc = faultLr = 0;
     registers = {.debugFaultStatus = isFull ? 0 : registers.debugFaultStatus, .debugControl = registers.debugControl}; // the debug unit resets the latter
     memoryPorts->reset();
     std::uint32_t configuration = AlignStack | features.mProfile.configuration;
