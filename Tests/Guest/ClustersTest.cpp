@@ -876,3 +876,26 @@ TEST(ClustersOfAPlatform, AnInterruptLeadsACoreOutOfLockup)
     platform.simulation.pass(1e-5);
     EXPECT_EQ(platform.read(variable), 5u);
 }
+
+// The table lies in memory, big-endian as all data are, but leads to code that a device holds.
+TEST(ClustersOfAPlatform, FindTheVectorTableOfACoreThatLocksUp)
+{
+    constexpr std::uint32_t page = 0x200000, code = page + 0xC0;
+    MProfileProgram program;
+    program.data(4, __builtin_bswap32(code | 1));
+    Platform platform(0x100000);
+    qx::Device device;
+    device.read.addBehaviour<[](qx::Device *, qx::ReadTransaction access) {
+        std::memset(access.record->data, 0xDE, access.record->beatSize()); // udf
+        return qx::Tx_Result::Ok;
+    }>(&device);
+    kq::connectPorts(platform.slave.findPort("device"), device);
+    platform.memory.setAccess(page, page + 0x1000, qx::accessType::ReadWrite, qx::accessMode::Device);
+    kq::Component &core = platform.add("QOR_Pravo-Orvik", {{"BIGENDINIT", "1"}});
+    kq::connectPorts(core.findPort("qxbus_m"), platform.slave.findPort("qxbus_s"));
+    std::string message;
+    platform.control.message.addBehaviour<[](std::string *last, const std::string &text, int) { *last = text; }>(&message);
+    platform.start(program, 1e-5);
+    EXPECT_TRUE(message.ends_with("; the first fault was at 0x002000c0, with 0xffffffff in LR (CFSR is 0x00030000, HFSR 0x40000000, SFSR 0x00000000)."
+                                  " It looks for its vector table at 0x00000000")) << message;
+}
