@@ -114,8 +114,9 @@ void TransactionLog::giveUp(std::uint64_t cause, const char *why)
 void TransactionLog::undo()
 {
     stores.clear();
-    for (const Tag &tag : std::views::reverse(std::exchange(tags, {})))
+    for (const Tag &tag : std::views::reverse(tags))
         *tag.place = tag.value;
+    tags.clear();
 }
 
 void TransactionLog::serialize(cp::SerializationInterface &serializer)

@@ -17,7 +17,7 @@ constexpr std::uint32_t monitorControl = space + 0xDFC, traceEnable = 1 << 24, m
 constexpr unsigned debugMonitor = 12;
 
 struct CountingProgram : MProfileProgram {
-    explicit CountingProgram(std::initializer_list<std::uint32_t> events = {}, std::uint32_t control = 1)
+    explicit CountingProgram(std::initializer_list<std::uint32_t> events, std::uint32_t control = 1)
     {
         write(space + 0xD88, 0xF << 20); // CPACR
         write(monitorControl, traceEnable | monitorEnable);
