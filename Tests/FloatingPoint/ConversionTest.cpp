@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 
 // Compares conversions between formats and integers, and rounding to integral values, with exact numbers that are rounded by the test's own
