@@ -405,4 +405,8 @@ void MemoryPage::grant(TransactionRecord &record, std::uint64_t address)
     record.writeLatency = slave.writeRegions.at(address).latency;
 }
 
+// Used by other source files
+template Tx_Result MemoryPage::serve<AccessRead>(const MemoryAttributes &, TransactionRecord &, std::uint64_t);
+template Tx_Result MemoryPage::serve<AccessWrite>(const MemoryAttributes &, TransactionRecord &, std::uint64_t);
+
 } // namespace qx
