@@ -46,6 +46,16 @@ constexpr auto reciprocalSquareRoots = [] {
     return table;
 }();
 
+constexpr std::uint32_t estimateReciprocal(std::uint32_t number)
+{
+    return number >> 31 ? std::uint32_t{reciprocals[number >> 23]} << 23 : ~0u;
+}
+
+constexpr std::uint32_t estimateReciprocalSquareRoot(std::uint32_t number)
+{
+    return number >> 30 ? std::uint32_t{reciprocalSquareRoots[number >> 23]} << 23 : ~0u;
+}
+
 constexpr bool saturates(VectorTwoSource operation)
 {
     return operation == SaturatingAdd || operation == SaturatingSubtract || (operation >= SaturatingShift && operation <= SaturatingRoundingShiftToUnsigned)
@@ -188,10 +198,8 @@ public:
             if constexpr (operation == IsZero) return write(Numbers(n == 0));
             if constexpr (operation == IsPositiveOrZero) return write(Numbers(n >= 0));
             if constexpr (operation == IsPositive) return write(Numbers(n > 0));
-            if constexpr (operation == ReciprocalEstimate)
-                return write(each(n, [](std::uint32_t value) { return value >> 31 ? std::uint32_t{reciprocals[value >> 23]} << 23 : ~0u; }));
-            if constexpr (operation == ReciprocalSquareRootEstimate)
-                return write(each(n, [](std::uint32_t value) { return value >> 30 ? std::uint32_t{reciprocalSquareRoots[value >> 23]} << 23 : ~0u; }));
+            if constexpr (operation == ReciprocalEstimate) return write(each(n, estimateReciprocal));
+            if constexpr (operation == ReciprocalSquareRootEstimate) return write(each(n, estimateReciprocalSquareRoot));
         }
     }
 
