@@ -493,7 +493,7 @@ TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
 
 TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe"); // starts a new process, since the environment variable is read only once
+    testing::GTEST_FLAG(death_test_style) = "threadsafe"; // starts a new process, since the environment variable is read only once
     const EnvironmentSetting verbosity("KORVEX_QXCACHE_VERBOSE", "2");
     constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
     const auto lose = [&] {
