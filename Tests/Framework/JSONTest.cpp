@@ -112,6 +112,7 @@ TEST(JSONValue, RefusesWhatItCannotGive)
         {[] { JSONValue(65536).asInteger<std::uint16_t>(); }, "Value 65536 is too large for uint16"},
         {[] { JSONValue(-1).asInteger<std::uint8_t>(); }, "Value -1 is too small for uint8"},
         {[] { JSONValue(-129).asInteger<std::int8_t>(); }, "Value -129 is too small for int8"},
+        {[] { kq::parseJSON("1e400")->asInteger<std::uint64_t>(); }, "tried to access value of type floating point as integer"},
         {[] { JSONValue(1ull << 63).asInteger<std::int64_t>(); }, "Value 9223372036854775808 is too large for int64"},
         {[] { JSONValue((1ull << 53) + 1).asDouble(); }, "tried to access value of type integer as floating point"},
         {[] { JSONValue(UINT64_MAX).asDouble(); }, "tried to access value of type integer as floating point"},
