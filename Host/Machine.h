@@ -65,10 +65,10 @@ public:
     // Ends a run() on another thread, also while a debugger holds it.
     void shutDown() { execution.shutDown(); }
 
-    // The whole state of the platform as files in a directory, which is made if need be. A machine that goes on from it must
-    // have the same model and settings; it needs no image. Throws std::runtime_error with what is wrong. A checkpoint of another
-    // model or with other settings changes nothing; a restore that fails later leaves a machine that only runs after a reset
-    // or another restore.
+    // The whole state of the platform as files in a directory, which is made if need be. An earlier checkpoint there stays until the new
+    // one is complete, so there must be room for both. A machine that goes on from it must have the same model and settings; it needs no
+    // image. Throws std::runtime_error with what is wrong. A checkpoint of another model or with other settings changes nothing; a restore
+    // that fails later leaves a machine that only runs after a reset or another restore.
     void save(const std::string &directory);
     void restore(const std::string &directory);
 
