@@ -4,7 +4,9 @@
 #include "Framework/StreamInterface.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <stdexcept>
+#include <system_error>
 
 // Saves the contents of a bus slave, region by region, with the allocation tags; restores them into one that has other contents.
 
@@ -31,7 +33,7 @@ public:
     void write(const void *bytes, std::size_t count)
     {
         if (!writeExact(streams, handle, bytes, count))
-            throw std::runtime_error("Couldn't write to data stream");
+            throw std::system_error(errno ? errno : EIO, std::generic_category(), "Couldn't write to data stream");
     }
     void read(void *bytes, std::size_t count)
     {
@@ -120,6 +122,7 @@ std::vector<qx::QXBusSlaveRegionInfo> MemoryCheckpoint::findRegions()
 void MemoryCheckpoint::doCheckpoint(StreamInterface &streams, bool isSaving)
 {
     cp::SerializationInterface &root = *openStream("root");
+    errno = 0; // streams that aren't files may not set it when they fail
     DataStream data(streams, "data", isSaving);
     if (!data.isOpen())
         throw std::runtime_error("Couldn't open data stream");
