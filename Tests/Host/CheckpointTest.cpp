@@ -1962,8 +1962,8 @@ TEST(Checkpoint, OfTheVersionOfDecember2026GoesOn)
 {
     ASSUMES(usual::memory);
     const Directory directory;
-    const std::string packed = std::filesystem::absolute(QUORIN_ROOT "/Tests/Host/EarlierCheckpoints.tar.xz");
-    ASSERT_EQ(std::system(("cd " + directory.name() + " && cmake -E tar xf " + packed).c_str()), 0);
+    std::filesystem::copy(QUORIN_ROOT "/Tests/Host/EarlierCheckpoints.tar.xz", directory.name());
+    ASSERT_EQ(std::system(("cd " + directory.name() + " && cmake -E tar xf EarlierCheckpoints.tar.xz").c_str()), 0);
     const host::Settings twoCores{{"NUM_CORES", "2"}, {"GICDISABLE", "0"}};
     const host::Settings everything{
         {"NUM_CORES", "2"}, {"GICDISABLE", "0"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"has_writebuffer", "1"},
